@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { readInstallationSettings } from './installation-settings.ts'
+
+test('the environment stands above the file, the file above the default', () => {
+  const standard = readInstallationSettings({}, {}).cloudPort
+  expect(readInstallationSettings({ cloudPort: standard + 1 }, {}).cloudPort).toBe(standard + 1)
+  expect(readInstallationSettings({ cloudPort: standard + 1 }, { ORVELLE_CLOUD_PORT: '7' }).cloudPort).toBe(7)
+})
+
+test.each([
+  [{ cloudPrt: 1 }, {}, '"cloudPrt" is no setting'],
+  [{ constructor: 1 }, {}, '"constructor" is no setting'],
+  [{ cloudPort: '1' }, {}, '"cloudPort" must be a number'],
+  [{}, { ORVELLE_CLOUD_PORT: 'x' }, 'ORVELLE_CLOUD_PORT must be a number'],
+  [[], {}, 'the file must hold one JSON object'],
+])('%j with %j is refused by name', (file, environment, fault) => {
+  expect(() => readInstallationSettings(file, environment)).toThrow(fault)
+})
