@@ -1,0 +1,54 @@
+import type { Emits, EventMap, EventName } from './service-descriptor.ts'
+
+type Listener<Args extends unknown[]> = (...args: Args) => void
+type Entry = { listener: (...args: never) => void; isOnce: boolean }
+
+/** The base of services that publish events; works in pages too. */
+export class DelegatingEventEmitter<Events extends EventMap> implements Emits<Events> {
+  readonly #listeners = new Map<string, Entry[]>()
+
+  on<Name extends EventName<Events>>(event: Name, listener: Listener<Events[Name]>): this {
+    return this.#add(event, listener, false)
+  }
+
+  once<Name extends EventName<Events>>(event: Name, listener: Listener<Events[Name]>): this {
+    return this.#add(event, listener, true)
+  }
+
+  off<Name extends EventName<Events>>(event: Name, listener: Listener<Events[Name]>): this {
+    const entry = this.#listeners.get(event)?.findLast((entry) => entry.listener === listener)
+    if (entry) this.#remove(event, entry)
+    return this
+  }
+
+  removeAllListeners(event?: EventName<Events>): this {
+    if (event === undefined) this.#listeners.clear()
+    else this.#listeners.delete(event)
+    return this
+  }
+
+  /** Whether anybody listened. */
+  emit<Name extends EventName<Events>>(event: Name, ...args: Events[Name]): boolean {
+    const entries = this.#listeners.get(event) ?? []
+    for (const entry of entries) {
+      if (entry.isOnce) this.#remove(event, entry)
+      entry.listener(...(args as never))
+    }
+    return entries.length > 0
+  }
+
+  listenerCount(event: EventName<Events>): number {
+    return this.#listeners.get(event)?.length ?? 0
+  }
+
+  #add(event: string, listener: Entry['listener'], isOnce: boolean): this {
+    this.#listeners.set(event, [...(this.#listeners.get(event) ?? []), { listener, isOnce }])
+    return this
+  }
+
+  #remove(event: string, entry: Entry): void {
+    const left = (this.#listeners.get(event) ?? []).filter((other) => other !== entry)
+    if (left.length > 0) this.#listeners.set(event, left)
+    else this.#listeners.delete(event)
+  }
+}

@@ -1,0 +1,69 @@
+import { IpcProxyError } from './ipc-proxy-error.ts'
+import { serializeError, serializeErrorBriefly } from './serialized-error.ts'
+import type { End, Transport } from './transport.ts'
+import { ProxyRequestType, ProxyResponseType, type RpcReply, type RpcRequest } from './wire.ts'
+
+type Listener = (...args: unknown[]) => void
+type Target = Record<string, unknown> & Record<'on' | 'off', (event: string, listener: Listener) => void>
+
+/** Serves one object to the other processes. */
+export class ProxyServer {
+  readonly #target: Target
+  readonly #transport: Transport
+  readonly #subscriptions = new Map<string, End>()
+
+  constructor(target: object, transport: Transport) {
+    this.#target = target as Target
+    this.#transport = transport
+  }
+
+  /** Handles one request and sends its reply to `requester`, a window or the main process. */
+  async handle(request: RpcRequest, requester: number | undefined, correlationId: string): Promise<void> {
+    const reply = (record: RpcReply) => this.#transport.send(requester, correlationId, record)
+    try {
+      reply({ type: ProxyResponseType.Result, result: await this.#run(request, requester) })
+    } catch (failure) {
+      try {
+        reply({ type: ProxyResponseType.Error, error: serializeError(failure) })
+      } catch {
+        // A field of the error can't travel; without an answer the caller would wait for ever.
+        reply({ type: ProxyResponseType.Error, error: serializeErrorBriefly(failure) })
+      }
+    }
+  }
+
+  #run(request: RpcRequest, requester: number | undefined): unknown {
+    switch (request.type) {
+      case ProxyRequestType.Get:
+        return this.#target[request.propKey]
+      case ProxyRequestType.Apply:
+        return this.#apply(request.propKey, request.args)
+      case ProxyRequestType.Subscribe:
+        return this.#subscribe(request.propKey, request.subscriptionId, requester)
+      case ProxyRequestType.Unsubscribe:
+        return this.#subscriptions.get(request.subscriptionId)?.()
+    }
+  }
+
+  #apply(propKey: string, args: unknown[]): unknown {
+    const operation = this.#target[propKey]
+    if (typeof operation !== 'function') throw new IpcProxyError(`Remote property [${propKey}] is not a function`)
+    return operation.apply(this.#target, args)
+  }
+
+  #subscribe(event: string, subscriptionId: string, requester: number | undefined): void {
+    if (this.#subscriptions.has(subscriptionId)) {
+      console.error(`[orvelle-ipc] handleSubscribe: already subscribed (${event})`)
+      return
+    }
+    const forward = (...args: unknown[]) => this.#transport.send(requester, subscriptionId, ...args)
+    this.#target.on(event, forward)
+    const end = () => {
+      this.#subscriptions.delete(subscriptionId)
+      this.#target.off(event, forward)
+      stopWatching?.()
+    }
+    const stopWatching = requester === undefined ? undefined : this.#transport.whenGone(requester, end)
+    this.#subscriptions.set(subscriptionId, end)
+  }
+}

@@ -1,0 +1,41 @@
+import { IpcProxyError } from './ipc-proxy-error.ts'
+import { ownTransport } from './own-transport.ts'
+import { ProxyServer } from './proxy-server.ts'
+import type { Emits, EventsOf, MemberName, ServiceDescriptor } from './service-descriptor.ts'
+import type { End } from './transport.ts'
+import { namesAnotherSender, type RpcRequest } from './wire.ts'
+
+type Local<Member> = [Member] extends [(...args: infer Args) => infer Result]
+  ? (...args: Args) => Awaited<Result> | Promise<Awaited<Result>>
+  : Member | Promise<Awaited<Member>>
+
+/** What the host of a service offers: results and values may be there at once or promised. */
+export type Hosted<Service> = {
+  readonly [Name in MemberName<Service>]: Local<Service[Name]>
+} & ('on' extends keyof Service ? Emits<EventsOf<Service>> : unknown)
+
+const servers = new Map<string, ProxyServer>()
+
+/** Serves an object to the other processes until the returned call ends it. */
+export function registerProxy<Service>(
+  { channel }: ServiceDescriptor<Service>,
+  target: Hosted<NoInfer<Service>> & object,
+  transport = ownTransport(),
+): End {
+  if (servers.has(channel)) {
+    throw new IpcProxyError(`Proxy object has already been registered on channel ${channel}`)
+  }
+  const server = new ProxyServer(target, transport)
+  servers.set(channel, server)
+  transport.listen(channel, (sender, request, correlationId) => {
+    if (sender !== undefined && namesAnotherSender(request, sender)) return
+    const { requesterWebContentsId } = request as RpcRequest
+    server
+      .handle(request as RpcRequest, sender ?? requesterWebContentsId, correlationId as string)
+      .catch((error: unknown) => console.error('[orvelle-ipc]', error))
+  })
+  return () => {
+    transport.removeAllListeners(channel)
+    if (!servers.delete(channel)) throw new IpcProxyError(`No proxy is registered on channel ${channel}`)
+  }
+}

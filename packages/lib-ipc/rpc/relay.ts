@@ -1,0 +1,19 @@
+import type { MainProcess } from './main-process.ts'
+import { namesAnotherSender, relayChannel } from './wire.ts'
+
+const warningIntervalMs = 1500
+
+/** Forwards what one window sends to another. */
+export function installRelay({ ipcMain, webContents }: MainProcess): void {
+  let lastWarning = -Infinity
+  ipcMain.on(relayChannel, ({ sender }, webContentsId: number, channel: string, ...args: unknown[]) => {
+    if (namesAnotherSender(args[0], sender.id)) return
+    const page = webContents.fromId(webContentsId)
+    if (page) {
+      if (!page.isDestroyed() && !page.isCrashed()) page.send(channel, ...args)
+    } else if (performance.now() - lastWarning >= warningIntervalMs) {
+      lastWarning = performance.now()
+      console.warn('Failed to find target window for IPC relay', { webContentsId })
+    }
+  })
+}

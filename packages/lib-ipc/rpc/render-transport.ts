@@ -1,0 +1,56 @@
+import type { IpcMainEvent } from 'electron'
+import type { MainProcess } from './main-process.ts'
+import { IpcProxyError } from './ipc-proxy-error.ts'
+import { RequestDurations } from './request-durations.ts'
+import type { End, Transport } from './transport.ts'
+import { WindowWatch } from './window-watch.ts'
+
+/** The main process's way to the windows. */
+export class RenderTransport implements Transport {
+  readonly ownId = undefined
+  readonly durations: RequestDurations
+  readonly #shell: MainProcess
+  readonly #windows = new WindowWatch((window, gone) => {
+    const page = this.#shell.webContents.fromId(window)
+    page?.once('destroyed', gone)
+    return () => page?.off('destroyed', gone)
+  })
+
+  constructor(shell: MainProcess) {
+    this.#shell = shell
+    this.durations = new RequestDurations(this)
+  }
+
+  send(window: number | undefined, channel: string, ...args: unknown[]): void {
+    if (window === undefined) {
+      // To itself: how the main process's own timings reach its own service.
+      this.#shell.ipcMain.emit(channel, {}, ...args)
+      return
+    }
+    const page = this.#shell.webContents.fromId(window)
+    if (page && !page.isDestroyed() && !page.isCrashed()) page.send(channel, ...args)
+  }
+
+  listen(channel: string, listener: (sender: number | undefined, ...args: unknown[]) => void): End {
+    const heard = (event: Partial<IpcMainEvent>, ...args: unknown[]) => listener(event.sender?.id, ...args)
+    this.#shell.ipcMain.on(channel, heard)
+    return () => this.#shell.ipcMain.off(channel, heard)
+  }
+
+  removeAllListeners(channel: string): void {
+    this.#shell.ipcMain.removeAllListeners(channel)
+  }
+
+  whenGone(window: number, callback: () => void): End {
+    return this.#windows.whenGone(window, callback)
+  }
+
+  checkHost(window: number | undefined): void {
+    if (typeof window !== 'number' || Number.isNaN(window)) {
+      throw new IpcProxyError(`Cannot create ipc proxy: invalid webcontents id ${window}`)
+    }
+    if (!this.#shell.webContents.fromId(window)) {
+      throw new IpcProxyError(`Cannot create IPC proxy: target WebContents does not exist: ${window}`)
+    }
+  }
+}

@@ -1,0 +1,30 @@
+import type { End, Transport } from './transport.ts'
+
+/** Switches the measuring of requests on and off in every process. */
+export interface TimingsFlag {
+  sendRequestDurations: boolean
+  reportInflightRequests: false
+}
+
+export const timingsChannel = 'timings-capture'
+export const timingsFlagChannel = 'timings-capture.shouldReportTimings'
+
+/** Measures this process's requests while somebody looks at the timings. */
+export class RequestDurations {
+  readonly #transport: Transport
+  #isWanted = false
+
+  constructor(transport: Transport) {
+    this.#transport = transport
+    transport.listen(timingsFlagChannel, (_sender, flag) => {
+      this.#isWanted = (flag as TimingsFlag).sendRequestDurations
+    })
+  }
+
+  /** Starts one measurement; the returned call ends and reports it. */
+  begin(channel: string, propKey: string): End | undefined {
+    if (!this.#isWanted) return undefined
+    const start = Date.now()
+    return () => this.#transport.send(undefined, timingsChannel, 'addTiming', channel, propKey, Date.now() - start)
+  }
+}

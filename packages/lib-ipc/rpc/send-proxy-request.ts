@@ -1,0 +1,40 @@
+import { IpcProxyError } from './ipc-proxy-error.ts'
+import { rebuildError } from './serialized-error.ts'
+import type { ServiceDescriptor } from './service-descriptor.ts'
+import type { Transport } from './transport.ts'
+import { ProxyResponseType, type RpcReply, type RpcRequest } from './wire.ts'
+
+/** Sends a request and returns the channel on which its reply will come. */
+export function sendRequest(request: RpcRequest, descriptor: ServiceDescriptor, transport: Transport): string {
+  const correlationId = crypto.randomUUID()
+  const signed = transport.ownId === undefined ? request : { ...request, requesterWebContentsId: transport.ownId }
+  transport.send(descriptor.targetWebContentsId, descriptor.channel, signed, correlationId)
+  return correlationId
+}
+
+/** Asks a service for a value or a function's result; throws at once when an argument can't travel. */
+export function sendProxyRequest(
+  request: RpcRequest,
+  descriptor: ServiceDescriptor,
+  transport: Transport,
+  timeoutMs?: number,
+): Promise<unknown> {
+  const { channel } = descriptor
+  const reportDuration = transport.durations.begin(channel, request.propKey)
+  const correlationId = sendRequest(request, descriptor, transport)
+
+  const { promise, resolve, reject } = Promise.withResolvers<unknown>()
+  const stopListening = transport.listen(correlationId, (_sender, message) => {
+    const reply = message as RpcReply
+    if (reply.type === ProxyResponseType.Result) resolve(reply.result)
+    else if (reply.type === ProxyResponseType.Error) reject(rebuildError(reply.error))
+    else reject(new IpcProxyError(`Unhandled response type [${(reply as { type: unknown }).type}]`))
+  })
+  const expire = () => reject(new IpcProxyError(`IPC timeout waiting for ${channel}.${request.propKey}`))
+  const timer = timeoutMs === undefined ? undefined : setTimeout(expire, timeoutMs)
+  return promise.finally(() => {
+    stopListening()
+    clearTimeout(timer)
+    reportDuration?.()
+  })
+}

@@ -1,0 +1,84 @@
+/** An error as plain data. */
+export type SerializedError = Record<string, unknown>
+
+const standardFields = ['name', 'message', 'stack', 'code', 'cause'] as const
+const standardKinds = [
+  'EvalError',
+  'RangeError',
+  'ReferenceError',
+  'SyntaxError',
+  'TypeError',
+  'URIError',
+  'DOMException',
+  'AssertionError',
+  'SystemError',
+]
+
+type Fields = Record<string, unknown>
+
+const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null
+/** Errors of another realm, such as an emulated window, fail `instanceof`. */
+const isError = (value: unknown): value is Error =>
+  value instanceof Error ||
+  (isObject(value) && typeof value.name === 'string' && typeof value.message === 'string' && 'stack' in value)
+
+/** Whatever was thrown, as an error. */
+const asError = (failure: unknown) => (isError(failure) ? failure : new Error(String(failure)))
+
+export function serializeError(failure: unknown): SerializedError {
+  return toPlain(asError(failure), []) as SerializedError
+}
+
+/** The part of an error that always travels, for errors with fields that the channel refuses. */
+export function serializeErrorBriefly(failure: unknown): SerializedError {
+  const { name, message, stack, code } = asError(failure) as Error & { code?: unknown }
+  const fields = Object.entries({ name, message, stack, code }).filter(([, value]) => value != null)
+  return Object.fromEntries(fields.map(([key, value]) => [key, typeof value === 'number' ? value : String(value)]))
+}
+
+function toPlain(value: unknown, path: unknown[]): unknown {
+  if (!isObject(value)) return value
+  if (path.includes(value)) return '[Circular]'
+  if (ArrayBuffer.isView(value) || value instanceof ArrayBuffer) return '[object Buffer]'
+  if (typeof value.pipe === 'function') return '[object Stream]'
+  const inner = [...path, value]
+  if (Array.isArray(value)) {
+    return value.filter((item) => typeof item !== 'function').map((item) => toPlain(item, inner))
+  }
+  const isRecord = Object.prototype.toString.call(value) === '[object Object]'
+  if (!isRecord && !isError(value)) return value
+  const fields = Object.entries(value)
+  if (isError(value)) {
+    const error: Fields = value
+    fields.push(
+      ...standardFields.filter((key) => error[key] != null).map((key) => [key, error[key]] as [string, unknown]),
+    )
+  }
+  return Object.fromEntries(
+    fields.filter(([, field]) => typeof field !== 'function').map(([key, field]) => [key, toPlain(field, inner)]),
+  )
+}
+
+/** The error that a host sent, of its own kind where this process knows it. */
+export function rebuildError(value: unknown): Error {
+  if (value instanceof Error) return value
+  if (!isObject(value) || Array.isArray(value) || !('message' in value)) return nonError(value)
+  const kind = standardKinds.includes(String(value.name)) ? Reflect.get(globalThis, String(value.name)) : undefined
+  const error: Error = typeof kind === 'function' ? new kind() : new Error()
+  for (const [key, field] of Object.entries(value)) {
+    const isNestedError = isObject(field) && ['name', 'message', 'stack'].every((part) => part in field)
+    Object.defineProperty(error, key, {
+      value: isNestedError ? rebuildError(field) : field,
+      enumerable: !(standardFields as readonly string[]).includes(key) || key === 'code',
+      configurable: true,
+      writable: true,
+    })
+  }
+  return error
+}
+
+function nonError(value: unknown): Error {
+  const error = new Error(JSON.stringify(value) ?? String(value))
+  error.name = 'NonError'
+  return error
+}

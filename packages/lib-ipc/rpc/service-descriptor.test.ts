@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import type { Client } from './create-proxy.ts'
+import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
+import type { Hosted } from './register-proxy.ts'
+import { describe, type Emits, eventFunctions, type EventsOf } from './service-descriptor.ts'
+
+interface Lamp extends Emits<{ switched: [isOn: boolean]; [room: `moved-${number}`]: [] }> {
+  watts: number
+  isOn(): Promise<boolean>
+  switchTo(isOn: boolean): void
+}
+
+test('lists the members of a service in their order', () => {
+  const lamp = describe<Lamp>('lamp', { isOn: 'function', ...eventFunctions, switchTo: 'function', watts: 'value' })
+  expect(Object.entries(lamp.properties).map(([name, kind]) => `${name}: ${kind}`)).toEqual([
+    'isOn: function',
+    'on: event-function',
+    'off: event-function',
+    'once: event-function',
+    'removeAllListeners: event-function',
+    'switchTo: function',
+    'watts: value',
+  ])
+})
+
+/** Never called: the compiler is what is tested here. */
+export function mistakesDoNotCompile(lamp: Client<Lamp>) {
+  // @ts-expect-error a member is missing
+  describe<Lamp>('lamp', { isOn: 'function', switchTo: 'function' })
+  // @ts-expect-error a member is misspelt
+  describe<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'value', wats: 'value' })
+  // @ts-expect-error a value is no function
+  describe<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'function' })
+  // @ts-expect-error a service without events has no event functions
+  describe<{ watts: number }>('lamp', { watts: 'value', on: 'event-function' })
+
+  const answers: [Promise<boolean>, Promise<void>, Promise<number>] = [lamp.isOn(), lamp.switchTo(true), lamp.watts]
+  lamp.on('switched', (isOn: boolean) => isOn).once('moved-7', () => {})
+  // @ts-expect-error no such event
+  lamp.on('moved-away', () => {})
+  // @ts-expect-error the argument is of another type
+  lamp.on('switched', (isOn: string) => isOn)
+
+  class PlainLamp extends DelegatingEventEmitter<EventsOf<Lamp>> implements Hosted<Lamp> {
+    watts = 40
+    isOn = () => true
+    async switchTo(isOn: boolean) {
+      this.emit('switched', isOn)
+    }
+  }
+  // @ts-expect-error a host needs every member
+  const broken: Hosted<Lamp> = { watts: 40, isOn: () => true, on() {}, off() {} }
+  return [answers, PlainLamp, broken]
+}

@@ -1,0 +1,53 @@
+/** How a client reaches one member of a service. */
+export const ProxyPropertyType = { Value: 'value', Function: 'function', EventFunction: 'event-function' } as const
+export type ProxyPropertyType = (typeof ProxyPropertyType)[keyof typeof ProxyPropertyType]
+
+/** The entries of every service that publishes events, to spread into its description. */
+export const eventFunctions = {
+  on: ProxyPropertyType.EventFunction,
+  off: ProxyPropertyType.EventFunction,
+  once: ProxyPropertyType.EventFunction,
+  removeAllListeners: ProxyPropertyType.EventFunction,
+} as const
+export type EventFunctionName = keyof typeof eventFunctions
+
+declare const eventsOfService: unique symbol
+declare const typeOfService: unique symbol
+
+/** Event names with their arguments, such as `{ closed: [id: number] }`. */
+export type EventMap = Record<string, unknown[]>
+export type EventName<Events> = keyof Events & string
+
+/** What the interface of a service that publishes events extends. */
+export interface Emits<Events extends EventMap> {
+  readonly [eventsOfService]?: Events
+  on<Name extends EventName<Events>>(event: Name, listener: (...args: Events[Name]) => void): unknown
+  off<Name extends EventName<Events>>(event: Name, listener: (...args: Events[Name]) => void): unknown
+}
+
+export type EventsOf<Service> = Service extends { readonly [eventsOfService]?: infer Events extends EventMap }
+  ? Events
+  : Record<never, never>
+
+/** A service's values and functions, without what belongs to its events. */
+export type MemberName<Service> = Exclude<keyof Service, EventFunctionName | typeof eventsOfService>
+
+type KindOf<Member> = [Member] extends [(...args: never[]) => unknown] ? 'function' : 'value'
+
+type Properties<Service> = { readonly [Name in MemberName<Service>]: KindOf<Service[Name]> } & {
+  readonly [Name in 'on' extends keyof Service ? EventFunctionName : never]?: 'event-function'
+}
+
+/** The contract of one service: host and clients both take their types from it. */
+export interface ServiceDescriptor<Service = unknown> {
+  readonly [typeOfService]?: Service
+  readonly channel: string
+  readonly properties: Readonly<Record<string, ProxyPropertyType>>
+  /** The window that hosts the service; absent for the main process. Clients read it at every request. */
+  targetWebContentsId?: number
+}
+
+/** Ties a service's interface to its channel; a member that is missing, misspelt or of the wrong kind doesn't compile. */
+export function describe<Service>(channel: string, properties: Properties<Service>): ServiceDescriptor<Service> {
+  return { channel, properties: properties as ServiceDescriptor['properties'] }
+}

@@ -1,0 +1,104 @@
+import type { IpcMain, IpcMainEvent, IpcRenderer } from 'electron'
+import { mainProcess } from './main-process.ts'
+import { pageChannel } from './page-channel.ts'
+
+const channel = 'webcontents-registry'
+
+/** Names of windows, each with the contents id under which messages reach it. */
+export interface WebContentsNames {
+  add(name: string, webContentsId: number): void
+  get(name: string): number | undefined
+  getAll(): Map<string, number>
+  remove(name: string): boolean
+  /** Removes the first name of that window only. */
+  removeWebContentsWithId(webContentsId: number): boolean
+}
+
+/** The main process's registry, which all windows ask. */
+export class WebContentsRegistry implements WebContentsNames {
+  readonly #ids = new Map<string, number>()
+  readonly #operations: Record<string, (...args: never[]) => unknown> = {
+    __proto__: null as never,
+    add: (name: string, webContentsId: number) => this.add(name, webContentsId),
+    get: (name: string) => this.get(name),
+    getAll: () => this.getAll(),
+    remove: (name: string) => this.remove(name),
+    removeWebContentsWithId: (webContentsId: number) => this.removeWebContentsWithId(webContentsId),
+  }
+
+  add(name: string, webContentsId: number): void {
+    this.#ids.set(name, webContentsId)
+  }
+
+  get(name: string): number | undefined {
+    return this.#ids.get(name)
+  }
+
+  getAll(): Map<string, number> {
+    return this.#ids
+  }
+
+  remove(name: string): boolean {
+    return this.#ids.delete(name)
+  }
+
+  removeWebContentsWithId(webContentsId: number): boolean {
+    const name = [...this.#ids.keys()].find((name) => this.#ids.get(name) === webContentsId)
+    return name !== undefined && this.remove(name)
+  }
+
+  install(ipcMain: IpcMain): void {
+    ipcMain.on(channel, this.#answer)
+  }
+
+  uninstall(ipcMain: IpcMain): void {
+    ipcMain.off(channel, this.#answer)
+  }
+
+  readonly #answer = (event: IpcMainEvent, operation: string, ...args: unknown[]) => {
+    // The window stands still until it is answered, so an unknown operation gets an answer too.
+    event.returnValue = this.#operations[operation]?.(...(args as never[]))
+  }
+}
+
+/** A window's view of the registry; each operation waits for the main process. */
+export class WebContentsRegistryClient implements WebContentsNames {
+  readonly #page: IpcRenderer
+
+  constructor(page: IpcRenderer) {
+    this.#page = page
+  }
+
+  add(name: string, webContentsId: number): void {
+    this.#page.sendSync(channel, 'add', name, webContentsId)
+  }
+
+  get(name: string): number | undefined {
+    return this.#page.sendSync(channel, 'get', name) ?? undefined
+  }
+
+  getAll(): Map<string, number> {
+    return this.#page.sendSync(channel, 'getAll')
+  }
+
+  remove(name: string): boolean {
+    return this.#page.sendSync(channel, 'remove', name)
+  }
+
+  removeWebContentsWithId(webContentsId: number): boolean {
+    return this.#page.sendSync(channel, 'removeWebContentsWithId', webContentsId)
+  }
+}
+
+let registry: WebContentsRegistry | undefined
+
+/** The registry of windows, from wherever it is asked. */
+export function getWebContentsRegistry(): WebContentsNames {
+  const page = pageChannel()
+  if (page) return new WebContentsRegistryClient(page)
+  if (!registry) {
+    registry = new WebContentsRegistry()
+    registry.install(mainProcess().ipcMain)
+  }
+  return registry
+}
