@@ -1,8 +1,62 @@
 import { NODE_ENV } from '../helpers/build-environment.ts'
-import { LogFilter } from './log-processors.ts'
-import type { LogProcessor } from './log-record.ts'
+import { isRendererProcess } from '../helpers/platform.ts'
+import { getProcessIdentity, identityToUrl } from '../rpc/process-identity.ts'
+import { BufferedLogProcessor } from './buffered-log-processor.ts'
+import {
+  ContextFlattener,
+  DefaultContextMerger,
+  ErrorContextEnricher,
+  ErrorInspector,
+  SecretMasker,
+  TolvaneContextExtractor,
+} from './context-processors.ts'
+import { reportException } from './error-report-client.ts'
+import { LogFilter, LogProcessorGroup } from './log-processors.ts'
+import { errorTrackingKey, type LogProcessor, type LogRecord, tolvaneContextKey } from './log-record.ts'
+import { redirectConsole, writeLog } from './log-writer.ts'
 
-/** The way of every record of this process. */
-export const logPipeline: LogProcessor = new LogFilter(() => NODE_ENV !== 'test', {
-  processLog: ({ owner, message, level }) => console[level](`[${owner.join('.')}] ${message}`),
-})
+class ConsoleWriter implements LogProcessor {
+  processLog({ owner, message, level }: LogRecord): void {
+    writeLog(level, owner.length > 0 ? `[${owner.join('.')}] ${message}` : message)
+  }
+}
+
+class ErrorReporter implements LogProcessor {
+  processLog({ owner, message, level, context }: LogRecord): void {
+    if (!(errorTrackingKey in context)) return
+    const error = context[errorTrackingKey]
+    reportException(new Error(message, error instanceof Error ? { cause: error } : {}), {
+      variables: Object.fromEntries(Object.entries(context)),
+      log: { owner: owner.join(':'), level },
+    })
+  }
+}
+
+const isTest = NODE_ENV === 'test'
+
+// The main process does it when it opens the log files.
+if (isRendererProcess && !isTest) redirectConsole()
+
+/** Holds what is to be uploaded until this process calls `release` with its uploader. */
+export const uploadBuffer = new BufferedLogProcessor()
+
+/** The way of every record of this process: to the console and log file, to error reporting, to the upload. */
+export const logPipeline = new LogFilter(() => !isTest, buildPipeline(uploadBuffer))
+
+export function buildPipeline(upload: LogProcessor): LogProcessor {
+  const url = identityToUrl(getProcessIdentity())
+  const uploadDefaults = () => ({ [tolvaneContextKey]: { date: Date.now(), view: { url } } })
+
+  return new SecretMasker(
+    new LogProcessorGroup([
+      new ContextFlattener(new ErrorInspector(new ConsoleWriter())),
+      new ErrorReporter(),
+      new LogFilter(
+        ({ level }) => level !== 'debug',
+        new ContextFlattener(
+          new DefaultContextMerger(uploadDefaults, new ErrorContextEnricher(new TolvaneContextExtractor(upload))),
+        ),
+      ),
+    ]),
+  )
+}

@@ -28,17 +28,32 @@ export class LogProcessorGroup implements LogProcessor {
   }
 }
 
-/** Lays a default context, asked for anew each time, under the context of each record. */
-export class LogContextProvider implements LogProcessor {
-  readonly #getDefaultContext: () => LogContext
+/** Forwards a changed copy of each record. */
+export abstract class LogTransformer implements LogProcessor {
   readonly #next: LogProcessor
 
-  constructor(getDefaultContext: () => LogContext, next: LogProcessor) {
-    this.#getDefaultContext = getDefaultContext
+  constructor(next: LogProcessor) {
     this.#next = next
   }
 
   processLog(record: LogRecord): void {
-    this.#next.processLog({ ...record, context: { ...this.#getDefaultContext(), ...record.context } })
+    this.#next.processLog({ ...record, ...this.change(record) })
+  }
+
+  /** The fields that differ in the forwarded record. */
+  protected abstract change(record: LogRecord): Partial<LogRecord>
+}
+
+/** Lays a default context, asked for anew each time, under the context of each record. */
+export class LogContextProvider extends LogTransformer {
+  readonly #getDefaultContext: () => LogContext
+
+  constructor(getDefaultContext: () => LogContext, next: LogProcessor) {
+    super(next)
+    this.#getDefaultContext = getDefaultContext
+  }
+
+  protected change({ context }: LogRecord): Partial<LogRecord> {
+    return { context: { ...this.#getDefaultContext(), ...context } }
   }
 }

@@ -1,0 +1,53 @@
+const secretKey = /token|password|secret|authorization|cookie|credential/i
+
+const ownErrorFields = new Set(['name', 'message', 'stack', 'cause'])
+
+/** Who logs more objects than this at once has logged a live object by mistake: the rest is left out. */
+const objectLimit = 1000
+
+/**
+ * A copy for a log, as plain data, in which every value under a secret's key reads "[redacted]". Errors stay errors,
+ * with their name, message and stack. It never fails.
+ */
+export function maskSecrets(value: unknown): unknown {
+  const parents: object[] = []
+  let objects = 0
+
+  const copy = (value: unknown): unknown => {
+    if (typeof value === 'function' || typeof value === 'symbol') return undefined
+    if (typeof value === 'bigint') return String(value)
+    if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return value
+    if (parents.includes(value)) return '[circular]'
+    if (++objects > objectLimit) return '[left out]'
+    parents.push(value)
+    try {
+      return copyObject(value)
+    } catch {
+      return '[unreadable]' // a getter threw
+    } finally {
+      parents.pop()
+    }
+  }
+
+  const copyObject = (value: object): unknown => {
+    if (value instanceof Error) return copyError(value)
+    if (Array.isArray(value)) return value.map(copy)
+    if (value instanceof Map) return copyEntries([...value].map(([key, entry]) => [String(key), entry]))
+    if (value instanceof Set) return [...value].map(copy)
+    if ('toJSON' in value && typeof value.toJSON === 'function') return copy(value.toJSON())
+    if (value instanceof Headers) return copyEntries([...value])
+    return copyEntries(Object.entries(value))
+  }
+
+  const copyEntries = (entries: [string, unknown][]) =>
+    Object.fromEntries(entries.map(([key, entry]) => [key, secretKey.test(key) ? '[redacted]' : copy(entry)]))
+
+  const copyError = (error: Error): Error => {
+    const masked = new Error(error.message, 'cause' in error ? { cause: copy(error.cause) } : {})
+    Object.defineProperty(masked, 'name', { value: error.name })
+    Object.defineProperty(masked, 'stack', { value: error.stack })
+    return Object.assign(masked, copyEntries(Object.entries(error).filter(([key]) => !ownErrorFields.has(key))))
+  }
+
+  return copy(value)
+}

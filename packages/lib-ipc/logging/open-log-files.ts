@@ -1,0 +1,34 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { IpcMain } from 'electron'
+import { LogFile } from './log-file.ts'
+import { logLineChannel, redirectConsole, writeLinesTo } from './log-writer.ts'
+import { logsFolder } from './logs-folder.ts'
+import { type LogFileLines, readAllLogsChannel } from './read-all-logs.ts'
+
+/** Writes "main.log" for this process and "renderer.log" for all pages. The main process does it before anything else. */
+export function openLogFiles(ipcMain: Pick<IpcMain, 'on'>, folder = logsFolder()): void {
+  const mainFile = new LogFile(path.join(folder, 'main.log'))
+  const pagesFile = new LogFile(path.join(folder, 'renderer.log'))
+  writeLinesTo((line) => mainFile.write(line))
+  redirectConsole()
+
+  ipcMain.on(logLineChannel, (_event, line: unknown) => {
+    if (typeof line === 'string') pagesFile.write(line)
+  })
+  ipcMain.on(readAllLogsChannel, (event) => {
+    try {
+      event.returnValue = readLogFiles(folder)
+    } catch (error) {
+      event.returnValue = String(error)
+    }
+  })
+}
+
+function readLogFiles(folder: string): LogFileLines[] {
+  return fs
+    .readdirSync(folder)
+    .filter((name) => name.endsWith('.log'))
+    .map((name) => path.join(folder, name))
+    .map((file) => ({ path: file, lines: fs.readFileSync(file, 'utf8').split(/\r?\n/) }))
+}
