@@ -1,10 +1,11 @@
+import { rootLogger } from '../logging/logger.ts'
 import type { MainProcess } from './main-process.ts'
 import { namesAnotherSender, relayChannel } from './wire.ts'
 
 const warningIntervalMs = 1500
 
 /** Forwards what one window sends to another. */
-export function installRelay({ ipcMain, webContents }: MainProcess): void {
+export function installRelay({ ipcMain, webContents }: MainProcess, logger = rootLogger.namespace('ipc-relay')): void {
   let lastWarning = -Infinity
   ipcMain.on(relayChannel, ({ sender }, webContentsId: number, channel: string, ...args: unknown[]) => {
     if (namesAnotherSender(args[0], sender.id)) return
@@ -13,7 +14,7 @@ export function installRelay({ ipcMain, webContents }: MainProcess): void {
       if (!page.isDestroyed() && !page.isCrashed()) page.send(channel, ...args)
     } else if (performance.now() - lastWarning >= warningIntervalMs) {
       lastWarning = performance.now()
-      console.warn('Failed to find target window for IPC relay', { webContentsId })
+      logger.warn('Failed to find target window for IPC relay', { webContentsId })
     }
   })
 }

@@ -1,0 +1,29 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { OnlineDetector } from './online-detector.ts'
+import { TestShell } from './test-shell.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('follows the page while somebody listens', () => {
+  const page = new EventTarget()
+  vi.stubGlobal('ipcRenderer', new TestShell().openWindow().ipcRenderer)
+  vi.stubGlobal('navigator', { onLine: true })
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
+  const heard: boolean[] = []
+  const listener = (isOnline: boolean) => heard.push(isOnline)
+
+  const detector = new OnlineDetector().once('online-status', listener)
+  page.dispatchEvent(new Event('offline'))
+  expect([detector.isOnline, detector.started, heard]).toEqual([false, false, [false]])
+
+  detector.on('online-status', listener)
+  expect(detector.isOnline).toBe(true)
+  detector.off('online-status', listener)
+  page.dispatchEvent(new Event('offline'))
+  expect([detector.isOnline, heard]).toEqual([true, [false]])
+})
+
+test('works in windows only', () => {
+  expect(() => new OnlineDetector()).toThrow('Online detector only works in renderer contexts')
+})

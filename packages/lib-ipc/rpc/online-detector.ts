@@ -1,0 +1,55 @@
+import { isOnline } from '../helpers/is-online.ts'
+import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
+import { pageChannel } from './page-channel.ts'
+
+type OnlineListener = (isOnline: boolean) => void
+
+/** Follows the page engine's online state for as long as somebody listens. */
+export class OnlineDetector extends DelegatingEventEmitter<{ 'online-status': [isOnline: boolean] }> {
+  isOnline = isOnline()
+  started = false
+
+  constructor() {
+    super()
+    if (!pageChannel()) throw new Error('Online detector only works in renderer contexts')
+  }
+
+  start(): this {
+    if (this.started) return this
+    this.started = true
+    this.isOnline = isOnline()
+    addEventListener('online', this.#follow)
+    addEventListener('offline', this.#follow)
+    return this
+  }
+
+  stop(): this {
+    this.started = false
+    removeEventListener('online', this.#follow)
+    removeEventListener('offline', this.#follow)
+    return this
+  }
+
+  override on(event: 'online-status', listener: OnlineListener): this {
+    return super.on(event, listener).start()
+  }
+
+  override once(event: 'online-status', listener: OnlineListener): this {
+    return super.once(event, listener).start()
+  }
+
+  override off(event: 'online-status', listener: OnlineListener): this {
+    super.off(event, listener)
+    return this.#stopIfUnheard()
+  }
+
+  readonly #follow = ({ type }: Event) => {
+    this.isOnline = type === 'online'
+    this.emit('online-status', this.isOnline)
+    this.#stopIfUnheard()
+  }
+
+  #stopIfUnheard(): this {
+    return this.listenerCount('online-status') === 0 ? this.stop() : this
+  }
+}

@@ -1,0 +1,233 @@
+import { afterEach, beforeEach, describe as group, expect, test, vi } from 'vitest'
+import { type Client, createProxy } from './create-proxy.ts'
+import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
+import { type Hosted, registerProxy } from './register-proxy.ts'
+import { installRelay } from './relay.ts'
+import { RenderTransport } from './render-transport.ts'
+import { describe, type Emits, type EventsOf } from './service-descriptor.ts'
+import { TestShell } from './test-shell.ts'
+import type { End, Transport } from './transport.ts'
+
+interface Lamp extends Emits<{ switched: [isOn: boolean, at?: number] }> {
+  watts: number
+  missing: number
+  secretly: () => void
+  switchTo(isOn: boolean): Promise<string>
+  fail(how: string): Promise<void>
+  never(): Promise<void>
+  rooms(names: Map<string, null | undefined>): Promise<Map<string, null | undefined>>
+}
+const lamp = describe<Lamp>('lamp', {
+  watts: 'value',
+  missing: 'value',
+  secretly: 'function',
+  switchTo: 'function',
+  fail: 'function',
+  never: 'function',
+  rooms: 'function',
+})
+
+const failures: Record<string, () => unknown> = {
+  'a plain text': () => 'out of power',
+  'an error with its cause': () =>
+    Object.assign(new TypeError('burnt', { cause: new RangeError('too hot') }), { code: 'E_BURNT', volts: 400 }),
+  'an error that refers to itself': () => {
+    const error = Object.assign(new Error('loop'), { self: {} as unknown, retry: () => {} })
+    error.self = { error }
+    return error
+  },
+  'an error that the channel refuses': () => Object.assign(new Error('odd'), { code: 7, kind: Symbol('odd') }),
+}
+
+class LampHost extends DelegatingEventEmitter<EventsOf<Lamp>> implements Hosted<Lamp> {
+  watts: number | Promise<number> = Promise.resolve(40)
+  missing = undefined as never
+  secretly = undefined as never
+  async switchTo(isOn: boolean) {
+    this.emit('switched', isOn)
+    return isOn ? 'bright' : 'dark'
+  }
+  fail(how: string) {
+    throw failures[how]!()
+  }
+  never = () => new Promise<void>(() => {})
+  rooms = (names: Map<string, null | undefined>) => names
+}
+
+let shell: TestShell
+let main: RenderTransport
+beforeEach(() => {
+  shell = new TestShell()
+  main = new RenderTransport(shell.mainProcess)
+  installRelay(shell.mainProcess)
+})
+
+const routes = {
+  'a window calls the main process': () => ({ client: shell.openWindow().transport, host: main, target: undefined }),
+  'a window calls another window': () => ({
+    client: shell.openWindow(1).transport,
+    host: shell.openWindow(2).transport,
+    target: 2,
+  }),
+  'the main process calls a window': () => ({ client: main, host: shell.openWindow(2).transport, target: 2 }),
+}
+
+group.each(Object.entries(routes))('%s', (_name, connect) => {
+  let service: LampHost
+  let remote: Client<Lamp>
+  let client: Transport
+  let unregister: End
+  beforeEach(() => {
+    const route = connect()
+    client = route.client
+    service = new LampHost()
+    unregister = registerProxy(lamp, service, route.host)
+    remote = createProxy({ ...lamp, targetWebContentsId: route.target }, { transport: client, timeoutMs: 50 })
+  })
+  afterEach(() => unregister())
+
+  test('reads values once and calls functions', async () => {
+    expect(await remote.watts).toBe(40)
+    service.watts = 60
+    expect(await remote.watts).toBe(40)
+    expect(await remote.missing).toBeUndefined()
+    expect(await remote.switchTo(true)).toBe('bright')
+    const names = new Map([
+      ['hall', null],
+      ['attic', undefined],
+    ])
+    expect(await remote.rooms(names)).toEqual(names)
+  })
+
+  test.each([
+    ['a plain text', { name: 'Error', message: 'out of power' }],
+    ['an error with its cause', { name: 'TypeError', message: 'burnt', code: 'E_BURNT', volts: 400 }],
+    ['an error that refers to itself', { message: 'loop', self: { error: '[Circular]' } }],
+    ['an error that the channel refuses', { name: 'Error', message: 'odd', code: 7 }],
+  ])('rebuilds %s', async (how, fields) => {
+    const error: Error = await remote.fail(how).catch((error) => error)
+    expect(error).toBeInstanceOf(how.includes('cause') ? TypeError : Error)
+    expect(error).toMatchObject(fields)
+    expect(error).not.toHaveProperty('retry')
+    if (how.includes('cause')) expect(error.cause).toBeInstanceOf(RangeError)
+  })
+
+  test('answers a call that it cannot serve with an error', async () => {
+    await expect(remote.secretly()).rejects.toThrow('Remote property [secretly] is not a function')
+    service.watts = (() => 40) as never
+    await expect(remote.watts).rejects.toThrow(/clone/)
+    await expect(remote.never()).rejects.toThrow('IPC timeout waiting for lamp.never')
+    expect(() => remote.switchTo((() => true) as never)).toThrow(/clone/)
+  })
+
+  test('delivers events in order over one subscription and ends it with the last callback', async () => {
+    const heard: unknown[] = []
+    const listener = (isOn: boolean) => heard.push(isOn)
+    remote.on('switched', listener).on('switched', listener)
+    remote.once('switched', (isOn) => heard.push(`once ${isOn}`))
+    await remote.switchTo(true)
+    await remote.switchTo(false)
+    expect(heard).toEqual(['once true', true, true, false, false])
+    expect(service.listenerCount('switched')).toBe(1)
+
+    remote.off('switched', listener)
+    await remote.switchTo(true)
+    expect(heard).toHaveLength(5)
+    expect(service.listenerCount('switched')).toBe(0)
+  })
+
+  test('lets a callback subscribe again and remove itself, whatever another one throws', async () => {
+    const errors = vi.spyOn(console, 'error').mockReturnValue()
+    const heard: string[] = []
+    const again = () => {
+      heard.push('again')
+      remote.once('switched', again)
+    }
+    const leaving = () => {
+      heard.push('leaving')
+      remote.off('switched', leaving)
+      throw new Error('on the way out')
+    }
+    const subscribed = vi.spyOn(service, 'on')
+    remote
+      .once('switched', again)
+      .on('switched', leaving)
+      .on('switched', () => heard.push('last'))
+    await remote.switchTo(true)
+    await remote.switchTo(true)
+    expect(heard).toEqual(['again', 'leaving', 'last', 'again', 'last'])
+    expect(subscribed).toHaveBeenCalledTimes(1)
+    expect(errors).toHaveBeenCalledExactlyOnceWith('[orvelle-ipc]', new Error('on the way out'))
+  })
+})
+
+test.each(['main process', 'window'])(
+  'ends the subscriptions of a closed window at a service of the %s',
+  async (where) => {
+    const service = new LampHost()
+    const host = where === 'window' ? shell.openWindow(2) : undefined
+    const unregister = registerProxy(lamp, service, host?.transport ?? main)
+    const { transport } = shell.openWindow(1)
+    const remotes = [1, 2].map(() => createProxy({ ...lamp, targetWebContentsId: host?.contents.id }, { transport }))
+    for (const remote of remotes) remote.on('switched', () => {})
+    await remotes[0]!.watts
+    expect(service.listenerCount('switched')).toBe(2)
+
+    shell.closeWindow(1)
+    await vi.waitFor(() => expect(service.listenerCount('switched')).toBe(0))
+    expect(host?.page.listenerCount('ipc-registry:port-removed') ?? 0).toBe(0)
+    unregister()
+  },
+)
+
+test('leaves no listener behind after calls, time-outs and subscriptions', async () => {
+  const unregister = registerProxy(lamp, new LampHost(), main)
+  const { page, contents, transport } = shell.openWindow()
+  const before = page.eventNames()
+  const remote = createProxy(lamp, { transport, timeoutMs: 5 })
+  remote.on('switched', () => {})
+  await remote.switchTo(true)
+  await remote.never().catch(() => {})
+  remote.removeAllListeners()
+  await remote.switchTo(true)
+  expect(page.eventNames()).toEqual(before)
+  expect(contents.eventNames()).toEqual([])
+  unregister()
+})
+
+test('drops requests that name another window as their sender', async () => {
+  const warnings = vi.spyOn(console, 'warn').mockReturnValue()
+  const service = new LampHost()
+  const switchTo = vi.spyOn(service, 'switchTo')
+  const [forger, victim, host] = [shell.openWindow(1), shell.openWindow(2), shell.openWindow(3)]
+  const forged = { type: 'apply', propKey: 'switchTo', args: [true], requesterWebContentsId: victim.contents.id }
+
+  for (const transport of [main, host.transport]) {
+    const unregister = registerProxy(lamp, service, transport)
+    const target = transport === main ? undefined : host.contents.id
+    forger.transport.send(target, 'lamp', forged, 'reply')
+    await createProxy({ ...lamp, targetWebContentsId: target }, { transport: forger.transport }).watts
+    unregister()
+  }
+  expect(switchTo).not.toHaveBeenCalled()
+  expect(warnings).toHaveBeenCalledTimes(2)
+})
+
+test('serves a channel once at a time', () => {
+  const unregister = registerProxy(lamp, new LampHost(), main)
+  expect(() => registerProxy(lamp, new LampHost(), main)).toThrow(
+    'Proxy object has already been registered on channel lamp',
+  )
+  unregister()
+  registerProxy(lamp, new LampHost(), main)()
+  expect(unregister).toThrow('No proxy is registered on channel lamp')
+})
+
+test('makes no client without a host window in the main process', () => {
+  expect(() => createProxy(lamp, { transport: main })).toThrow(
+    'Cannot create ipc proxy: invalid webcontents id undefined',
+  )
+  expect(() => createProxy({ ...lamp, targetWebContentsId: 9 }, { transport: main })).toThrow(
+    'Cannot create IPC proxy: target WebContents does not exist: 9',
+  )
+})
