@@ -1,0 +1,29 @@
+import { describe } from '../rpc/service-descriptor.ts'
+import type { AppUpdate } from './types/app-update.ts'
+
+export interface AppUpdater {
+  cancelDownload(): Promise<void>
+  /** What the last check found. */
+  getUpdateAvailable(): Promise<AppUpdate | null>
+  checkIfUpdateAvailable(): Promise<AppUpdate | null>
+  downloadUpdateIfAvailable(): Promise<AppUpdate | null>
+  /** Sends its progress on the channel `eventName` to the window that asks. */
+  downloadReportingProgress(target: { eventName: string; webcontentsId: number } | null): Promise<AppUpdate | null>
+  installUpdate(): Promise<void>
+  /** Whether this version is too old to run, and whether it may be updated. */
+  needsUpdate(): Promise<{ needsUpdate: boolean; updateAllowed: boolean }>
+  /** The release notes of a version, as Markdown. */
+  fetchWhatsNew(version: string): Promise<{ version: string; md: string } | null>
+  managedUpdateUrl(): Promise<string | undefined>
+}
+export const appUpdater = describe<AppUpdater>('app-updater', {
+  cancelDownload: 'function',
+  getUpdateAvailable: 'function',
+  checkIfUpdateAvailable: 'function',
+  downloadUpdateIfAvailable: 'function',
+  downloadReportingProgress: 'function',
+  installUpdate: 'function',
+  needsUpdate: 'function',
+  fetchWhatsNew: 'function',
+  managedUpdateUrl: 'function',
+})

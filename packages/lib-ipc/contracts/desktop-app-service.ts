@@ -1,0 +1,34 @@
+import type { ProcessMetric } from 'electron'
+import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import type { ChromiumLoggingConfig } from './types/chromium-logging-config.ts'
+
+export interface DesktopAppService extends Emits<{ 'app-browser-window-focus': []; 'before-quit': [] }> {
+  relaunch(): Promise<void>
+  /** With `force` the application exits at once, without the quit sequence. */
+  quit(force?: boolean): Promise<void>
+  quitAndRelaunch(): Promise<void>
+  getClipboardText(): Promise<string>
+  writeClipboardText(text: string): Promise<void>
+  /** Bounces the dock icon until the application has the focus. */
+  bounce(): Promise<void>
+  hide(): Promise<void>
+  getAppMetrics(): Promise<ProcessMetric[]>
+  /** One table row of HTML per process. */
+  getProcessMetricTable(): Promise<string[]>
+  saveChromiumLoggingConfig(config: ChromiumLoggingConfig): Promise<void>
+  readChromiumLoggingConfig(): Promise<ChromiumLoggingConfig>
+}
+export const desktopAppService = describe<DesktopAppService>('desktop-app-service', {
+  relaunch: 'function',
+  quit: 'function',
+  quitAndRelaunch: 'function',
+  getClipboardText: 'function',
+  writeClipboardText: 'function',
+  bounce: 'function',
+  hide: 'function',
+  getAppMetrics: 'function',
+  getProcessMetricTable: 'function',
+  ...eventFunctions,
+  saveChromiumLoggingConfig: 'function',
+  readChromiumLoggingConfig: 'function',
+})

@@ -1,0 +1,30 @@
+import type {
+  MessageBoxOptions,
+  MessageBoxReturnValue,
+  OpenDialogOptions,
+  OpenDialogReturnValue,
+  SourcesOptions,
+} from 'electron'
+import type { BuildEnvironment } from '../helpers/build-environment.ts'
+import { describe } from '../rpc/service-descriptor.ts'
+import type { DesktopCaptureSource } from './types/desktop-capture-source.ts'
+
+export interface DesktopRemoteService {
+  showMessageBox(options: MessageBoxOptions): Promise<MessageBoxReturnValue>
+  showErrorBox(box: { title: string; content: string }): Promise<void>
+  /** Attached to the window with that id while it lives. */
+  showOpenDialog(windowId: number, options: OpenDialogOptions): Promise<OpenDialogReturnValue>
+  setNativeTheme(source: 'system' | 'light' | 'dark'): Promise<void>
+  getArgv(): Promise<string[]>
+  getEnvVariable<Name extends keyof BuildEnvironment>(name: Name): Promise<BuildEnvironment[Name]>
+  getDesktopCapturerSources(options: SourcesOptions): Promise<DesktopCaptureSource[]>
+}
+export const desktopRemoteService = describe<DesktopRemoteService>('desktop-remote-service', {
+  showMessageBox: 'function',
+  showErrorBox: 'function',
+  showOpenDialog: 'function',
+  setNativeTheme: 'function',
+  getArgv: 'function',
+  getEnvVariable: 'function',
+  getDesktopCapturerSources: 'function',
+})

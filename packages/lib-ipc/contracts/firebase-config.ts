@@ -1,0 +1,52 @@
+import { describe } from '../rpc/service-descriptor.ts'
+import { windowHosted } from '../rpc/window-hosted.ts'
+import type { LoginMethod } from './types/login-method.ts'
+import type { OrvelleRecord } from './types/orvelle-record.ts'
+import type { ScreenShareVideoConfig } from './types/screen-share-video-config.ts'
+import type { UserProfile } from './types/user-profile.ts'
+import type { VideoServerConfig } from './types/video-server-config.ts'
+import type { VideoServerRecord } from './types/video-server-record.ts'
+
+/** The settings that the cloud holds. */
+export interface FirebaseConfig {
+  setCustomDataChannelProtocol(protocol: string): Promise<void>
+  setOverrides(overrides: { videoServerUrl?: string }): Promise<void>
+  getVideoServerConfig(user: UserProfile, orvelle: OrvelleRecord, releaseChannel: string): Promise<VideoServerConfig>
+  getVideoServers(): Promise<VideoServerRecord[]>
+  getDataChannelProtocol(): Promise<string>
+  /** Whether fetched values were activated. */
+  initializeRemoteConfig(): Promise<boolean>
+  getConfigOverrides(): Promise<{ videoServerUrl?: string }>
+  getUseFocusMode2024(uid: string): Promise<boolean>
+  getRemoteConfigNumber(key: string): Promise<number>
+  getRemoteConfigObject(key: string): Promise<unknown>
+  getRemoteConfigBool(key: string): Promise<boolean>
+  getLoginMethodForEmail(email: string): Promise<LoginMethod>
+  getUseRemoteControlV2(uid: string): Promise<boolean>
+  inlineControlsAreEnabled(uid: string): Promise<boolean>
+  screenShareVideoConfig(): Promise<ScreenShareVideoConfig>
+  fetchTheLatestConfig(): Promise<void>
+  /** Every key with its value, one a line. */
+  toDebugString(): Promise<string>
+}
+export const firebaseConfig = describe<FirebaseConfig>('firebase-config', {
+  setCustomDataChannelProtocol: 'function',
+  setOverrides: 'function',
+  getVideoServerConfig: 'function',
+  getVideoServers: 'function',
+  getDataChannelProtocol: 'function',
+  initializeRemoteConfig: 'function',
+  getConfigOverrides: 'function',
+  getUseFocusMode2024: 'function',
+  getRemoteConfigNumber: 'function',
+  getRemoteConfigObject: 'function',
+  getRemoteConfigBool: 'function',
+  getLoginMethodForEmail: 'function',
+  getUseRemoteControlV2: 'function',
+  inlineControlsAreEnabled: 'function',
+  screenShareVideoConfig: 'function',
+  fetchTheLatestConfig: 'function',
+  toDebugString: 'function',
+})
+
+export const firebaseConfigClient = windowHosted(firebaseConfig, 'db')

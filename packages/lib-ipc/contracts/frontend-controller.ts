@@ -1,0 +1,86 @@
+import { describe } from '../rpc/service-descriptor.ts'
+import { windowHosted } from '../rpc/window-hosted.ts'
+import type { LocalAppSettings } from './types/local-app-settings.ts'
+import type { OrvelleJoinRequest } from './types/orvelle-join-request.ts'
+import type { OrvelleRecord } from './types/orvelle-record.ts'
+import type { PermissionInstruction } from './types/permission-instruction.ts'
+import type { PopoverBoundsInfo } from './types/popover-bounds-info.ts'
+import type { RemoteControlHint } from './types/remote-control-hint.ts'
+import type { ScreenBoundsRecord } from './types/screen-bounds-record.ts'
+import type { TranscriptionStartedBy } from './types/transcription-started-by.ts'
+import type { UserProfile } from './types/user-profile.ts'
+import type { UserSettingsTab } from './types/user-settings-tab.ts'
+
+/** Decides which windows exist, where they stand and which of them is shown. */
+export interface FrontendController {
+  startOrvelleSession(
+    start: OrvelleJoinRequest & { userProfile: UserProfile; localAppSettings: LocalAppSettings },
+  ): Promise<void>
+  closeSharingWindow(): Promise<void>
+  closeDialog(): Promise<void>
+  /** The room last set for the e-mail invite dialog. */
+  getOrvelleForInvite(): Promise<OrvelleRecord | null>
+  getScreenBounds(): Promise<ScreenBoundsRecord>
+  openPermissionsDialog(instruction: PermissionInstruction): Promise<void>
+  openPairshellConfirmationDialog(): Promise<void>
+  openJoinOrvelleSheet(): Promise<void>
+  openCreateOrvelleSheet(): Promise<void>
+  openUserSettingsDialog(tab: UserSettingsTab): Promise<void>
+  openEmailSignInDialog(): Promise<void>
+  /** The dialog's window id. */
+  openEmailInviteDialog(): Promise<number>
+  /** The dialog's window id. */
+  openQualityDialog(): Promise<number>
+  openFeedbackDialog(): Promise<void>
+  openOnboardingDialog(options?: { waitForClose?: boolean; permissionCheck?: boolean }): Promise<void>
+  /** The tutorial's native window id, where it has one, and its window id. */
+  openOnboardingGame(): Promise<{ wid?: number; bwid: number }>
+  closeOnboardingGame(): Promise<void>
+  setOrvelleForInvite(orvelle: OrvelleRecord): Promise<void>
+  showSettingsOrSharing(): Promise<void>
+  goToMainMenuFromSharing(): Promise<void>
+  goBackToActiveSession(): Promise<void>
+  isSessionInProgress(): Promise<boolean>
+  openOnboardingConfetti(won?: boolean): Promise<void>
+  openInviteYourTeam(): Promise<void>
+  setSharingAlwaysOnTop(isAlwaysOnTop: boolean): Promise<void>
+  toggleSharingAlwaysOnTop(): Promise<void>
+  openSharingNotification(): Promise<void>
+  openSharingNotificationPopover(place: { popoverBoundsInfo: PopoverBoundsInfo }): Promise<void>
+  updateRemoteControlHint(hint: RemoteControlHint): Promise<void>
+  openTranscriptionStartedDialog(startedBy: TranscriptionStartedBy): Promise<void>
+}
+export const frontendController = describe<FrontendController>('frontend-controller', {
+  startOrvelleSession: 'function',
+  closeSharingWindow: 'function',
+  closeDialog: 'function',
+  getOrvelleForInvite: 'function',
+  getScreenBounds: 'function',
+  openPermissionsDialog: 'function',
+  openPairshellConfirmationDialog: 'function',
+  openJoinOrvelleSheet: 'function',
+  openCreateOrvelleSheet: 'function',
+  openUserSettingsDialog: 'function',
+  openEmailSignInDialog: 'function',
+  openEmailInviteDialog: 'function',
+  openQualityDialog: 'function',
+  openFeedbackDialog: 'function',
+  openOnboardingDialog: 'function',
+  openOnboardingGame: 'function',
+  closeOnboardingGame: 'function',
+  setOrvelleForInvite: 'function',
+  showSettingsOrSharing: 'function',
+  goToMainMenuFromSharing: 'function',
+  goBackToActiveSession: 'function',
+  isSessionInProgress: 'function',
+  openOnboardingConfetti: 'function',
+  openInviteYourTeam: 'function',
+  setSharingAlwaysOnTop: 'function',
+  toggleSharingAlwaysOnTop: 'function',
+  openSharingNotification: 'function',
+  openSharingNotificationPopover: 'function',
+  updateRemoteControlHint: 'function',
+  openTranscriptionStartedDialog: 'function',
+})
+
+export const frontendControllerClient = windowHosted(frontendController, 'main')

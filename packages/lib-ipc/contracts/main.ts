@@ -1,0 +1,26 @@
+import { describe } from '../rpc/service-descriptor.ts'
+import { windowHosted } from '../rpc/window-hosted.ts'
+import type { PeerMessageEnvelope } from './types/peer-message-envelope.ts'
+import type { PingResult } from './types/ping-result.ts'
+import type { RoutedChatRecord } from './types/routed-chat-record.ts'
+
+/** The background process's own service, where the conferences deliver what they receive. */
+export interface Main {
+  receiveFromDataChannel(envelope: PeerMessageEnvelope): Promise<void>
+  tryCrashDataChannel(): Promise<void>
+  sendPings(): Promise<PingResult[]>
+  /** Whether the member shows its desktop in the capture conference. */
+  setVideoTrackStatus(jid: string, hasTrack: boolean): Promise<void>
+  healthCheck(): Promise<boolean>
+  receiveChatMessage(record: RoutedChatRecord): Promise<void>
+}
+export const main = describe<Main>('main', {
+  receiveFromDataChannel: 'function',
+  tryCrashDataChannel: 'function',
+  sendPings: 'function',
+  setVideoTrackStatus: 'function',
+  healthCheck: 'function',
+  receiveChatMessage: 'function',
+})
+
+export const mainClient = windowHosted(main, 'main', { timeoutMs: 30_000 })

@@ -1,0 +1,13 @@
+import { describe } from '../rpc/service-descriptor.ts'
+
+export interface NetLoggerService {
+  isNetLoggingEnabled(): Promise<boolean>
+  setNetLoggingEnabled(isEnabled: boolean): Promise<void>
+  /** The full path. */
+  getNetLoggerFile(): Promise<string>
+}
+export const netLoggerService = describe<NetLoggerService>('net-logger-service', {
+  isNetLoggingEnabled: 'function',
+  setNetLoggingEnabled: 'function',
+  getNetLoggerFile: 'function',
+})

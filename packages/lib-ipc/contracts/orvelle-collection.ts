@@ -1,0 +1,49 @@
+import { describe } from '../rpc/service-descriptor.ts'
+import { windowHosted } from '../rpc/window-hosted.ts'
+import type { OrvelleRecord } from './types/orvelle-record.ts'
+import type { RoomPlaceholder } from './types/room-placeholder.ts'
+import type { UserProfile } from './types/user-profile.ts'
+
+/** The user's rooms, the latest first. */
+export interface OrvelleCollection {
+  orvelles(): Promise<(OrvelleRecord | RoomPlaceholder)[]>
+  realOrvelles(): Promise<OrvelleRecord[]>
+  clear(): Promise<void>
+  updateOrvelles(orvelles: (OrvelleRecord | RoomPlaceholder)[]): Promise<void>
+  /** Room ids with the time of their last use. */
+  setMostRecentlyUsedOrvelles(times: Record<string, string>): Promise<void>
+  /** All of them, with the time of their last use. */
+  getMostRecentlyUsedOrvelle(): Promise<Record<string, string>>
+  setMostRecentlyUsedOrvelle(id: string, time?: Date): Promise<void>
+  forgetMostRecentlyUsedOrvelle(id: string): Promise<void>
+  addPlaceholder(
+    id: string,
+    name: string,
+    state: RoomPlaceholder['state'],
+    createdAt?: string,
+  ): Promise<RoomPlaceholder>
+  removePlaceholders(): Promise<void>
+  subscribeToFirebase(user: UserProfile): Promise<void>
+  unsubscribeFromFirebase(): Promise<void>
+  /** The list comes on that plain channel with every change; null stands for the main process. */
+  registerIpcListener(channel: string, webContentsId: number | null): Promise<void>
+  unregisterIpcListener(channel: string, webContentsId: number | null): Promise<void>
+}
+export const orvelleCollection = describe<OrvelleCollection>('orvelle-collection', {
+  orvelles: 'function',
+  realOrvelles: 'function',
+  clear: 'function',
+  updateOrvelles: 'function',
+  setMostRecentlyUsedOrvelles: 'function',
+  getMostRecentlyUsedOrvelle: 'function',
+  setMostRecentlyUsedOrvelle: 'function',
+  forgetMostRecentlyUsedOrvelle: 'function',
+  addPlaceholder: 'function',
+  removePlaceholders: 'function',
+  subscribeToFirebase: 'function',
+  unsubscribeFromFirebase: 'function',
+  registerIpcListener: 'function',
+  unregisterIpcListener: 'function',
+})
+
+export const orvelleCollectionClient = windowHosted(orvelleCollection, 'db')

@@ -1,0 +1,52 @@
+import { describe } from '../rpc/service-descriptor.ts'
+import type { Bounds } from './types/bounds.ts'
+import type { CpuThrottlingStats } from './types/cpu-throttling-stats.ts'
+
+/** The desktop's own operations; window ids are native ones. A failed native call answers nothing. */
+export interface OrvelleNative {
+  recordingAllowed(): Promise<boolean>
+  requestAudioRecordingAccess(): Promise<void>
+  openAccessibilityPrivacySettings(): Promise<void>
+  openAudioPrivacySettings(): Promise<void>
+  requestScreenRecordingAccess(): Promise<void>
+  /** Hands its seven arguments to the native module. */
+  moveWindowWithWid(...args: unknown[]): Promise<void>
+  /** The point lies in the window, in pixels, or is -1, -1; `jid` names the member who asks. */
+  bringWindowToTop(jid: string, wid: number, x: number, y: number): Promise<void>
+  minimizeWindowWithWid(wid: number): Promise<void>
+  /** In percent. */
+  getDisplayScaleFactorForWindow(wid: number): Promise<number | undefined>
+  /** 1 is 100 %. */
+  getDisplayScaleFactorForDisplayId(displayId: number): Promise<number>
+  /** Called in the main process only, since no function travels. */
+  startDisplayScaleMonitor(callback: (first: unknown, second: unknown, isChanged: boolean) => void): Promise<void>
+  stopDisplayScaleMonitor(): Promise<void>
+  getScreenBoundsForDisplayId(displayId: number): Promise<{ screenRect: Bounds; visibleRect: Bounds }>
+  getSpaceIdForDisplay(displayId: number): Promise<number>
+  getSpaceIdForWindow(wid: number): Promise<number>
+  isOnVisibleSpace(wid: number): Promise<boolean>
+  leaveOrvelle(): Promise<void>
+  getCpuThrottlingStats(): Promise<CpuThrottlingStats | undefined>
+  registerSegfaultHandler(): Promise<unknown>
+}
+export const orvelleNative = describe<OrvelleNative>('orvelle-native', {
+  recordingAllowed: 'function',
+  requestAudioRecordingAccess: 'function',
+  openAccessibilityPrivacySettings: 'function',
+  openAudioPrivacySettings: 'function',
+  requestScreenRecordingAccess: 'function',
+  moveWindowWithWid: 'function',
+  bringWindowToTop: 'function',
+  minimizeWindowWithWid: 'function',
+  getDisplayScaleFactorForWindow: 'function',
+  getDisplayScaleFactorForDisplayId: 'function',
+  startDisplayScaleMonitor: 'function',
+  stopDisplayScaleMonitor: 'function',
+  getScreenBoundsForDisplayId: 'function',
+  getSpaceIdForDisplay: 'function',
+  getSpaceIdForWindow: 'function',
+  isOnVisibleSpace: 'function',
+  leaveOrvelle: 'function',
+  getCpuThrottlingStats: 'function',
+  registerSegfaultHandler: 'function',
+})

@@ -1,0 +1,27 @@
+import { type Client, createProxy } from '../rpc/create-proxy.ts'
+import { pageChannel } from '../rpc/page-channel.ts'
+import { getWebContentsRegistry } from '../rpc/web-contents-registry.ts'
+import { orvelleNativeRemoteControl, type OrvelleNativeRemoteControl } from './orvelle-native-remote-control.ts'
+
+/** All clients of this process share the target, so one listener keeps every one of them on the living process. */
+const target = { ...orvelleNativeRemoteControl }
+let isFollowing = false
+
+/** Reaches the remote-control process, also after it was started anew. */
+export function remoteControlClient(): Client<OrvelleNativeRemoteControl> {
+  const webContentsId = getWebContentsRegistry().get('remote-control')
+  if (webContentsId === undefined) throw new Error('remote-control channel not registered')
+  target.targetWebContentsId = webContentsId
+  followRestarts()
+  return createProxy(target)
+}
+
+function followRestarts(): void {
+  if (isFollowing) return
+  isFollowing = true
+  pageChannel()?.on('remote-control:process-crashed', (_event, { newWebcontentsId }: { newWebcontentsId: number }) => {
+    const message = '[remote control client] remote control process crashed, updating webcontents id'
+    console.log(message, target.targetWebContentsId, '->', newWebcontentsId)
+    target.targetWebContentsId = newWebcontentsId
+  })
+}

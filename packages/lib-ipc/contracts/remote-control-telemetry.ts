@@ -1,0 +1,14 @@
+import { describe } from '../rpc/service-descriptor.ts'
+import { windowHosted } from '../rpc/window-hosted.ts'
+
+export interface RemoteControlTelemetry {
+  /** Releases the log records that the remote-control process holds back. */
+  enableTolvaneLogging(): Promise<void>
+}
+export const remoteControlTelemetry = describe<RemoteControlTelemetry>('remote-control-telemetry', {
+  enableTolvaneLogging: 'function',
+})
+
+export const remoteControlTelemetryClient = windowHosted(remoteControlTelemetry, 'remote-control', {
+  missingWindow: "Cannot create IPC client. Missing webcontents ID for 'remote-control'.",
+})

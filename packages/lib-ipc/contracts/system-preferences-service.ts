@@ -1,0 +1,13 @@
+import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+
+export interface SystemPreferencesService extends Emits<{ 'active-space-changed': [] }> {
+  getMediaAccessStatus(
+    mediaType: 'microphone' | 'camera' | 'screen',
+  ): Promise<'not-determined' | 'granted' | 'denied' | 'restricted' | 'unknown'>
+  askForMediaAcess(mediaType: 'microphone' | 'camera'): Promise<boolean>
+}
+export const systemPreferencesService = describe<SystemPreferencesService>('system-preferences-service', {
+  ...eventFunctions,
+  getMediaAccessStatus: 'function',
+  askForMediaAcess: 'function',
+})

@@ -1,0 +1,7 @@
+/** Bits per second. */
+export interface BitrateLadder {
+  low: number
+  standard: number
+  high: number
+  ssHigh?: number
+}

@@ -1,0 +1,1 @@
+export type CallQualityLevel = 'excellent' | 'good' | 'bad' | 'unavailable'

@@ -1,0 +1,5 @@
+export interface ChatReplyContext {
+  senderName: string
+  textSnippet: string
+  timestamp: string
+}

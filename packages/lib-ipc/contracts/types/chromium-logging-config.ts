@@ -1,0 +1,6 @@
+export interface ChromiumLoggingConfig {
+  enabled: boolean
+  logLevel: number
+  /** Verbosity by module, separated by commas. */
+  vmodule: string
+}

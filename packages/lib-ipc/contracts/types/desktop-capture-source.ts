@@ -1,0 +1,6 @@
+export interface DesktopCaptureSource {
+  id: string
+  name: string
+  thumbnailDataURL: string
+  display_id: string
+}

@@ -1,0 +1,12 @@
+export type DialogKind =
+  | 'auto-transcript-dialog'
+  | 'call-quality-dialog'
+  | 'email-invite-dialog'
+  | 'email-signin-dialog'
+  | 'invite-your-team'
+  | 'pairshell-confirmation-dialog'
+  | 'permissions-dialog'
+  | 'user-feedback'
+  | 'user-onboarding'
+  | 'user-settings-dialog'
+  | 'window-sharing-dialog'

@@ -1,0 +1,4 @@
+export interface InviteLink {
+  id: string
+  link: string
+}

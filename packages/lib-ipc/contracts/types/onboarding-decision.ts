@@ -1,0 +1,2 @@
+/** What a new user chooses first. */
+export type OnboardingDecision = 'join-invited' | 'skip-invited' | 'create-ov' | 'have-join-link' | 'cancel'

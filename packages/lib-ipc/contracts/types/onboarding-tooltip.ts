@@ -1,0 +1,1 @@
+export type OnboardingTooltip = 'remote-user-joined' | 'video-size' | 'share-window' | 'btf'

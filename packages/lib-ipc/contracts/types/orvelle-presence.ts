@@ -1,0 +1,7 @@
+/** What each member tells the others of itself in both conferences. */
+export interface OrvellePresence {
+  photo?: string
+  deviceId: string
+  version: string
+  colorId: number
+}

@@ -1,0 +1,1 @@
+export type PermissionInstruction = 'ScreenShareInstructions' | 'AccessibilityInstructions'

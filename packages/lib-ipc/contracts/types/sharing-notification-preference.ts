@@ -1,0 +1,1 @@
+export type SharingNotificationPreference = 'always' | 'not-this-session' | 'never'

@@ -1,0 +1,6 @@
+export interface TerminalSize {
+  width: number
+  height: number
+  cols: number
+  rows: number
+}

@@ -1,0 +1,5 @@
+/** A time as the cloud's documents hold it. */
+export interface Timestamp {
+  seconds: number
+  nanoseconds: number
+}

@@ -1,0 +1,2 @@
+export type UserSettingsTab =
+  'general' | 'audio' | 'camera' | 'display' | 'windows-mouse' | 'profile' | 'integrations' | 'shortcuts' | 'support'

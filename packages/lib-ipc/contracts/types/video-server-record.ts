@@ -1,0 +1,5 @@
+/** A conference deployment to choose from. */
+export interface VideoServerRecord {
+  id: string
+  urls: string[]
+}

@@ -1,0 +1,6 @@
+export interface WindowSizeConstraints {
+  minWidth?: number
+  minHeight?: number
+  maxWidth?: number
+  maxHeight?: number
+}
