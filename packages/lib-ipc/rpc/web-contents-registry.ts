@@ -1,4 +1,5 @@
 import type { IpcMain, IpcMainEvent, IpcRenderer } from 'electron'
+import { answerWindow } from './answer-window.ts'
 import { mainProcess } from './main-process.ts'
 import { pageChannel } from './page-channel.ts'
 
@@ -14,18 +15,11 @@ export interface WebContentsNames {
   removeWebContentsWithId(webContentsId: number): boolean
 }
 
+const operations = ['add', 'get', 'getAll', 'remove', 'removeWebContentsWithId'] as const
+
 /** The main process's registry, which all windows ask. */
 export class WebContentsRegistry implements WebContentsNames {
   readonly #ids = new Map<string, number>()
-  readonly #operations: Record<string, (...args: never[]) => unknown> = {
-    __proto__: null as never,
-    add: (name: string, webContentsId: number) => this.add(name, webContentsId),
-    get: (name: string) => this.get(name),
-    getAll: () => this.getAll(),
-    remove: (name: string) => this.remove(name),
-    removeWebContentsWithId: (webContentsId: number) => this.removeWebContentsWithId(webContentsId),
-  }
-
   add(name: string, webContentsId: number): void {
     this.#ids.set(name, webContentsId)
   }
@@ -55,10 +49,8 @@ export class WebContentsRegistry implements WebContentsNames {
     ipcMain.off(channel, this.#answer)
   }
 
-  readonly #answer = (event: IpcMainEvent, operation: string, ...args: unknown[]) => {
-    // The window stands still until it is answered, so an unknown operation gets an answer too.
-    event.returnValue = this.#operations[operation]?.(...(args as never[]))
-  }
+  readonly #answer = (event: IpcMainEvent, operation: string, ...args: unknown[]) =>
+    answerWindow(event, this, operations, operation, args)
 }
 
 /** A window's view of the registry; each operation waits for the main process. */

@@ -1,0 +1,20 @@
+/**
+ * Runs the operation that a window names, if it is one of `operations`. A window that asked synchronously stands still
+ * until it has its answer, so it gets one in any case.
+ */
+export function answerWindow<Target extends object>(
+  event: { returnValue: unknown },
+  target: Target,
+  operations: readonly (keyof Target & string)[],
+  operation: string,
+  args: unknown[],
+): void {
+  let result: unknown
+  try {
+    const known = operations.find((name) => name === operation)
+    if (known) result = Reflect.apply(target[known] as () => unknown, target, args)
+  } catch (error) {
+    console.error('[orvelle-ipc]', error)
+  }
+  event.returnValue = result
+}

@@ -1,0 +1,73 @@
+import type { IpcRenderer, IpcRendererEvent } from 'electron'
+import { type TimingsFlag, timingsChannel, timingsFlagChannel } from '../rpc/request-durations.ts'
+import { type TimingsCapture, timingsAsyncChannel, type TimingsListener } from './timings-capture-service.ts'
+import type { EventLoopDelayRecord, TimingsReport, TimingsSortKey } from './timings-recorder.ts'
+
+/** A window's access to the timings; what answers at once waits for the main process. */
+export class TimingsCaptureClient implements TimingsCapture {
+  readonly #page: IpcRenderer
+  readonly #sources = new Map<TimingsListener, (event: IpcRendererEvent, flag: TimingsFlag) => void>()
+
+  constructor(page: IpcRenderer) {
+    this.#page = page
+  }
+
+  addTiming(channel: string, key: string, value: number): void {
+    this.#page.send(timingsChannel, 'addTiming', channel, key, value)
+  }
+
+  addRawTiming(channel: string, key: string, record: EventLoopDelayRecord): void {
+    this.#page.send(timingsChannel, 'addRawTiming', channel, key, record)
+  }
+
+  report(sortKey?: TimingsSortKey): TimingsReport {
+    return this.#page.sendSync(timingsChannel, 'report', sortKey)
+  }
+
+  asyncReport(sortKey?: TimingsSortKey): Promise<TimingsReport> {
+    return this.#page.invoke(timingsAsyncChannel, 'asyncReport', sortKey)
+  }
+
+  reset(): void {
+    this.#page.send(timingsChannel, 'reset')
+  }
+
+  printReportToConsole(): void {
+    this.#page.sendSync(timingsChannel, 'printReportToConsole')
+  }
+
+  areTimingsEnabled(): boolean {
+    return this.#page.sendSync(timingsChannel, 'areTimingsEnabled')
+  }
+
+  enableTimings(): void {
+    this.#page.sendSync(timingsChannel, 'enableTimings')
+  }
+
+  disableTimings(): void {
+    this.#page.sendSync(timingsChannel, 'disableTimings')
+  }
+
+  registerSource(listener: TimingsListener): void {
+    this.addWebContentsToInform()
+    const heard = (_event: IpcRendererEvent, flag: TimingsFlag) => listener(flag)
+    this.#sources.set(listener, heard)
+    this.#page.on(timingsFlagChannel, heard)
+  }
+
+  removeSource(listener: TimingsListener): void {
+    this.removeWebContentsToInform()
+    const heard = this.#sources.get(listener)
+    if (heard) this.#page.off(timingsFlagChannel, heard)
+    this.#sources.delete(listener)
+  }
+
+  /** Without an id: this window. */
+  addWebContentsToInform(webContentsId?: number): void {
+    this.#page.send(timingsChannel, 'addWebContentsToInform', webContentsId)
+  }
+
+  removeWebContentsToInform(webContentsId?: number): void {
+    this.#page.send(timingsChannel, 'removeWebContentsToInform', webContentsId)
+  }
+}

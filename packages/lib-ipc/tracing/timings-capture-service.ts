@@ -1,0 +1,163 @@
+import type { IpcMainEvent } from 'electron'
+import { answerWindow } from '../rpc/answer-window.ts'
+import { type MainProcess, mainProcess } from '../rpc/main-process.ts'
+import { type TimingsFlag, timingsChannel, timingsFlagChannel } from '../rpc/request-durations.ts'
+import {
+  type EventLoopDelayRecord,
+  TimingsRecorder,
+  type TimingsReport,
+  type TimingsSortKey,
+} from './timings-recorder.ts'
+
+/** The service, or a window's client of it. */
+export type TimingsCapture = Pick<TimingsCaptureService, keyof TimingsCaptureService>
+export type TimingsListener = (flag: TimingsFlag) => void
+export const timingsAsyncChannel = 'timings-capture-async'
+
+const windowOperations = [
+  'addTiming',
+  'addRawTiming',
+  'report',
+  'reset',
+  'printReportToConsole',
+  'areTimingsEnabled',
+  'enableTimings',
+  'disableTimings',
+  'addWebContentsToInform',
+  'removeWebContentsToInform',
+] as const
+
+/** Gathers the timings of all processes in the main process, while somebody looks at them. */
+export class TimingsCaptureService {
+  static #instance: TimingsCaptureService | undefined
+
+  readonly #shell: MainProcess
+  readonly #recorder: TimingsRecorder
+  readonly #sources = new Map<TimingsListener, (event: unknown, flag: TimingsFlag) => void>()
+  /** How often each window was counted in. */
+  readonly #windows = new Map<number, number>()
+  #isEnabled = false
+
+  static initialize(recorder = new TimingsRecorder()): TimingsCaptureService {
+    return (this.#instance ??= new TimingsCaptureService(mainProcess(), recorder))
+  }
+
+  static instance(): TimingsCaptureService {
+    if (!this.#instance) console.warn('TimingsCaptureService not initialized')
+    return this.initialize()
+  }
+
+  constructor(shell: MainProcess, recorder: TimingsRecorder) {
+    this.#shell = shell
+    this.#recorder = recorder
+    shell.ipcMain.on(timingsChannel, (event: IpcMainEvent, operation: string, ...args: unknown[]) => {
+      const isAboutWindow = operation === 'addWebContentsToInform' || operation === 'removeWebContentsToInform'
+      const isAboutSender = isAboutWindow && typeof args[0] !== 'number'
+      answerWindow(event, this, windowOperations, operation, isAboutSender ? [event.sender.id] : args)
+    })
+    shell.ipcMain.handle(timingsAsyncChannel, (_event, operation: string, sortKey?: TimingsSortKey) =>
+      operation === 'asyncReport' ? this.report(sortKey) : undefined,
+    )
+  }
+
+  addTiming(channel: string, key: string, value: number): void {
+    this.#recorder.add(channel, key, value)
+  }
+
+  addRawTiming(channel: string, key: string, record: EventLoopDelayRecord): void {
+    this.#recorder.addRaw(channel, key, record)
+  }
+
+  report(sortKey?: TimingsSortKey): TimingsReport {
+    return this.#recorder.createReport(sortKey)
+  }
+
+  async asyncReport(sortKey?: TimingsSortKey): Promise<TimingsReport> {
+    return this.report(sortKey)
+  }
+
+  reset(): void {
+    this.#recorder.reset()
+  }
+
+  printReportToConsole(): void {
+    const { report, raw } = this.report()
+    console.log(`[TIMINGS] ${report.length}`)
+    for (const { channel, key, n, rate, ma1, ma2, ma3 } of report) {
+      console.log(`  ${channel}.${key}: ${n} ${rate} ${[ma1, ma2, ma3].map(Math.round).join(' ')}`)
+    }
+    for (const { channel, key, p50, p90, p99, stddev } of raw) {
+      console.log(`  ${channel}.${key}: p50: ${p50} p90: ${p90} p99: ${p99} stddev: ${stddev}`)
+    }
+  }
+
+  areTimingsEnabled(): boolean {
+    return this.#isEnabled
+  }
+
+  enableTimings(): void {
+    this.#switch(true)
+  }
+
+  disableTimings(): void {
+    this.#switch(false)
+  }
+
+  /** The listener hears each time that capture is switched on or off. */
+  registerSource(listener: TimingsListener): void {
+    console.log('[timings service] registerSource')
+    const heard = (_event: unknown, flag: TimingsFlag) => listener(flag)
+    this.#sources.set(listener, heard)
+    this.#shell.ipcMain.setMaxListeners(20).on(timingsFlagChannel, heard)
+  }
+
+  removeSource(listener: TimingsListener): void {
+    console.log('[timings service] removeSource')
+    const heard = this.#sources.get(listener)
+    if (heard) this.#shell.ipcMain.off(timingsFlagChannel, heard)
+    this.#sources.delete(listener)
+  }
+
+  addWebContentsToInform(webContentsId: number): void {
+    const count = this.#windows.get(webContentsId) ?? 0
+    console.log(`[timings service] addWebContentsToInform ${webContentsId} ${count}`)
+    this.#windows.set(webContentsId, count + 1)
+    // A window that loads while capture is on would not hear of it otherwise.
+    if (this.#isEnabled) this.#inform(webContentsId)
+  }
+
+  removeWebContentsToInform(webContentsId: number): void {
+    const count = this.#windows.get(webContentsId)
+    if (count === undefined) {
+      console.warn(`[timings] removeWebContentsToInform for id ${webContentsId} failed: not registered`)
+      return
+    }
+    console.log(`[timings service] removeWebContentsToInform ${webContentsId} ${count}`)
+    if (count === 1) this.#windows.delete(webContentsId)
+    else this.#windows.set(webContentsId, count - 1)
+  }
+
+  #switch(isEnabled: boolean): void {
+    this.#isEnabled = isEnabled
+    try {
+      this.#shell.ipcMain.emit(timingsFlagChannel, {}, this.#flag())
+    } catch (error) {
+      console.error('[timings service]', error)
+    }
+    for (const webContentsId of this.#windows.keys()) this.#inform(webContentsId)
+  }
+
+  #inform(webContentsId: number): void {
+    const page = this.#shell.webContents.fromId(webContentsId)
+    if (page && !page.isDestroyed()) {
+      page.send(timingsFlagChannel, this.#flag())
+      return
+    }
+    console.warn(`Webcontents ${webContentsId} is invalid in ${this.#isEnabled ? 'enable' : 'disable'}Timings`)
+    this.#windows.delete(webContentsId)
+  }
+
+  #flag(): TimingsFlag {
+    return { sendRequestDurations: this.#isEnabled, reportInflightRequests: false }
+  }
+}
