@@ -1,9 +1,11 @@
-type Contexts = Record<string, Record<string, unknown>>
+/** What goes with an error: details under a name each, or how it was noticed. */
+export type ErrorReportHint =
+  { contexts: Record<string, Record<string, unknown>> } | { mechanism: { type: string; handled: boolean } }
 
 /** What the libraries for pages and for the main process have in common. */
 export interface ErrorReportClient {
-  captureException(error: unknown, hint?: { contexts?: Contexts }): void
-  captureMessage(text: string): void
+  captureException(error: unknown, hint?: ErrorReportHint): void
+  captureMessage(text: string, context?: { tags: Record<string, string> }): void
 }
 
 let loading: Promise<ErrorReportClient | undefined> | undefined
@@ -16,10 +18,10 @@ export function startErrorReports(load: () => Promise<ErrorReportClient>): void 
   })
 }
 
-export function reportException(error: unknown, contexts?: Contexts): void {
-  void loading?.then((client) => client?.captureException(error, { contexts }))
+export function reportException(error: unknown, hint?: ErrorReportHint): void {
+  void loading?.then((client) => client?.captureException(error, hint))
 }
 
-export function reportMessage(text: string): void {
-  void loading?.then((client) => client?.captureMessage(text))
+export function reportMessage(text: string, tags: Record<string, string> = {}): void {
+  void loading?.then((client) => client?.captureMessage(text, { tags }))
 }

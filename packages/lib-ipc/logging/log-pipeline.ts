@@ -26,8 +26,7 @@ class ErrorReporter implements LogProcessor {
     if (!(errorTrackingKey in context)) return
     const error = context[errorTrackingKey]
     reportException(new Error(message, error instanceof Error ? { cause: error } : {}), {
-      variables: Object.fromEntries(Object.entries(context)),
-      log: { owner: owner.join(':'), level },
+      contexts: { variables: Object.fromEntries(Object.entries(context)), log: { owner: owner.join(':'), level } },
     })
   }
 }

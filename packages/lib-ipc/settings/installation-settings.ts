@@ -5,6 +5,12 @@
  */
 const table = {
   cloudPort: [21080, 'port of the local cloud on this machine; 0 uses the Firebase project named below'],
+  errorReportAddress: [
+    '',
+    'address of the error-report service with its public key (a Sentry DSN); empty sends no reports',
+  ],
+  blockedErrorText: ['', 'exact text of one harmless error that is never reported'],
+  blockedErrorFile: ['', 'file of the last stack frame of that harmless error'],
 } satisfies Record<string, readonly [default_: string | number | boolean, purpose: string]>
 
 type Widened<T> = T extends string ? string : T extends number ? number : boolean

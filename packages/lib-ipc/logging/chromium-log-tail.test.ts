@@ -1,0 +1,25 @@
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { ChromiumLogTail } from './chromium-log-tail.ts'
+
+test('waits for the file, then hands over each whole line once', async () => {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'orvelle-tail-'))
+  const file = path.join(folder, 'chromium.log')
+  const messages: string[] = []
+  const tail = new ChromiumLogTail(file, { processLog: ({ message }) => messages.push(message) })
+  const ended = tail.start()
+  const line = (text: string) => `[1:2/3.4:INFO:x.cc(5)] ${text}\n`
+  const [firstHalf, secondHalf] = [Buffer.from(line('zwölf')).subarray(0, 26), Buffer.from(line('zwölf')).subarray(26)]
+
+  fs.writeFileSync(file, line('one') + line('two'))
+  fs.appendFileSync(file, firstHalf)
+  await vi.waitFor(() => expect(messages).toEqual(['one', 'two']), 3000)
+  fs.appendFileSync(file, secondHalf)
+  await vi.waitFor(() => expect(messages).toEqual(['one', 'two', 'zwölf']), 3000)
+
+  tail.stop()
+  await ended
+  fs.rmSync(folder, { recursive: true })
+})

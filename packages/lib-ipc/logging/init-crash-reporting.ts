@@ -1,0 +1,23 @@
+import type { BrowserOptions } from '@sentry/browser'
+import { startErrorReports } from './error-report-client.ts'
+import { errorReportOptions, type ErrorReportSettings, maskBreadcrumb } from './error-report-options.ts'
+import { rootLogger } from './logger.ts'
+
+/** Starts error reporting in a page; without an address it stays off and its library unloaded. */
+export function initCrashReporting(settings: ErrorReportSettings): void {
+  start(errorReportOptions(settings, rootLogger.namespace('crash-reports-renderer')))
+}
+
+/** For the pages that report without filters and without naming their build. */
+export function initReducedCrashReporting({ errorReportAddress }: ErrorReportSettings): void {
+  start({ dsn: errorReportAddress, beforeBreadcrumb: maskBreadcrumb })
+}
+
+function start(options: BrowserOptions): void {
+  if (!options.dsn) return
+  startErrorReports(async () => {
+    const { init, captureException, captureMessage } = await import('@sentry/browser')
+    init(options)
+    return { captureException, captureMessage }
+  })
+}

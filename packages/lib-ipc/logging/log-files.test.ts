@@ -1,0 +1,70 @@
+import { EventEmitter } from 'node:events'
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { LogFile } from './log-file.ts'
+import { logLineChannel, writeLog } from './log-writer.ts'
+import { logsFolder } from './logs-folder.ts'
+import { openLogFiles } from './open-log-files.ts'
+import { readAllLogsChannel } from './read-all-logs.ts'
+
+const printed = vi.hoisted(() => {
+  const printed: string[] = []
+  for (const level of ['debug', 'info', 'warn', 'error'] as const) console[level] = (text) => printed.push(text)
+  return printed
+})
+
+let folder: string
+beforeEach(() => {
+  folder = fs.mkdtempSync(path.join(os.tmpdir(), 'orvelle-logs-'))
+})
+afterEach(() => fs.rmSync(folder, { recursive: true }))
+
+test('the main process writes its own lines, those of the pages, and what modules print', () => {
+  const ipcMain = new EventEmitter()
+  openLogFiles(ipcMain as never, folder)
+  writeLog('debug', '[owner] text\nmore')
+  console.log('printed', { token: 'x' }, 1)
+  ipcMain.emit(logLineChannel, {}, '[now] [info] from a page')
+  ipcMain.emit(logLineChannel, {}, { not: 'a line' })
+  fs.writeFileSync(path.join(folder, 'netlog.json'), '{}')
+
+  const event: { returnValue?: unknown } = {}
+  ipcMain.emit(readAllLogsChannel, event)
+  const stamp = expect.stringMatching(/^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}\] \[debug\] \[owner\] text$/)
+  expect(event.returnValue).toEqual([
+    {
+      path: path.join(folder, 'main.log'),
+      lines: [stamp, 'more', expect.stringMatching(/\[info\] printed {"token":"\[redacted\]"} 1$/), ''],
+    },
+    { path: path.join(folder, 'renderer.log'), lines: ['[now] [info] from a page', ''] },
+  ])
+  expect(printed[0]).toMatch(/^\[\d\d:\d\d:\d\d\.\d{3}\] \[main\] \[debug\] \[owner\] text\nmore$/)
+})
+
+test('a full file is put aside and a new one begins', () => {
+  const file = path.join(folder, 'x.log')
+  fs.writeFileSync(file, 'o'.repeat(5_242_880 - 4))
+  const log = new LogFile(file)
+  log.write('fit')
+  expect(fs.statSync(file).size).toBe(5_242_880)
+  log.write('over')
+  expect(fs.readFileSync(file, 'utf8')).toBe('over\n')
+  expect(fs.statSync(path.join(folder, 'x.old.log')).size).toBe(5_242_880)
+})
+
+test('a file that cannot be written fails nobody', () => {
+  const warn = vi.spyOn(process, 'emitWarning').mockReturnValue()
+  new LogFile(folder).write('line')
+  expect(warn).toHaveBeenCalledOnce()
+})
+
+test.each([
+  ['darwin', { XDG_CONFIG_HOME: '/x' }, '/home/Library/Logs/Orvelle'],
+  ['linux', { XDG_CONFIG_HOME: '/x' }, '/x/Orvelle/logs'],
+  ['linux', {}, '/home/.config/Orvelle/logs'],
+  ['win32', { APPDATA: '/roaming' }, '/roaming/Orvelle/logs'],
+])('the logs folder on %s with %j', (system, environment, expected) => {
+  expect(logsFolder({ system, environment, home: '/home' })).toBe(expected)
+})

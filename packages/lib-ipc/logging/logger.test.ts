@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { LogFilter, LogProcessorGroup } from './log-processors.ts'
+import type { LogRecord } from './log-record.ts'
+import { Logger } from './logger.ts'
+
+function recordingLogger() {
+  const records: LogRecord[] = []
+  return { records, logger: Logger.create({ processLog: (record) => records.push(record) }) }
+}
+
+test('a record holds the owner path, the level and a context', () => {
+  const { records, logger } = recordingLogger()
+  logger.warn('bare', null)
+  logger.namespace('orvelle').namespace(['a', 'b']).info('owned', { x: 1 })
+  expect(records).toEqual([
+    { owner: [], message: 'bare', level: 'warn', context: {} },
+    { owner: ['orvelle', 'a', 'b'], message: 'owned', level: 'info', context: { x: 1 } },
+  ])
+})
+
+test('later default contexts win over earlier ones, the record over all, and the earliest keys stay first', () => {
+  const { records, logger } = recordingLogger()
+  const derived = logger.withContext({ a: 1, b: 1 }).withContext({ b: 2, c: 2 }).namespace('x')
+  derived.info('', { c: 3 })
+  expect(Object.entries(records[0]!.context)).toEqual([
+    ['a', 1],
+    ['b', 2],
+    ['c', 3],
+  ])
+})
+
+test('the processor added last sees a record first, and a group hands the same one to each', () => {
+  const { records, logger } = recordingLogger()
+  const filtered = logger
+    .withContext({ secret: true })
+    .withMiddleware(
+      (next) => new LogFilter(({ context }) => !('secret' in context), new LogProcessorGroup([next, next])),
+    )
+  filtered.info('passes')
+  filtered.info('dropped', { secret: false })
+  expect(records.map(({ message }) => message)).toEqual(['passes', 'passes'])
+})

@@ -1,0 +1,9 @@
+import { reportException, reportMessage } from './error-report-client.ts'
+import { maskSecrets } from './mask-secrets.ts'
+
+/** Tells of a failure in a page: on the console, in its log file and to error reporting. */
+export function reportError(text: string, error: unknown): void {
+  console.error(text, error)
+  reportMessage(text)
+  reportException(maskSecrets(error))
+}
