@@ -6,7 +6,7 @@ import { windowClosedChannel } from './wire.ts'
 
 /** A main process and its windows within one test; messages are copied and keep their order, as the shell's do. */
 export class TestShell {
-  readonly ipcMain = new EventEmitter()
+  readonly ipcMain = Object.assign(new EventEmitter(), { handle: () => {} })
   readonly #windows = new Map<number, TestWindow>()
   readonly webContents = { fromId: (id: number) => this.#windows.get(id)?.contents }
   readonly mainProcess = this as unknown as MainProcess

@@ -1,5 +1,7 @@
-import { type IntervalHistogram, monitorEventLoopDelay } from 'node:perf_hooks'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { TimingsCapture } from './timings-capture-service.ts'
+
+type IntervalHistogram = ReturnType<typeof monitorEventLoopDelay>
 
 const keptSamples = 30
 const sampleIntervalMs = 1000

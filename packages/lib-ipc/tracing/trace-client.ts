@@ -1,0 +1,28 @@
+import type { IpcRenderer } from 'electron'
+import { type SpanPlace, type TraceAbort, traceChannels, type TraceLine, type Tracer } from './tracer.ts'
+
+/** Hands a window's traces on to the main process. Nobody waits for it, and its failures stop nobody. */
+export class TraceClient implements Tracer {
+  readonly #page: IpcRenderer
+
+  constructor(page: IpcRenderer) {
+    this.#page = page
+  }
+
+  startTrace = (traceName: string) => this.#send('startTrace', traceName)
+  stopTrace = (traceName: string) => this.#send('stopTrace', traceName)
+  abort = (abort: TraceAbort) => void this.#send('abort', abort)
+  log = (line: TraceLine) => void this.#send('log', line)
+  warn = (line: TraceLine) => void this.#send('warn', line)
+  error = (line: TraceLine) => void this.#send('error', line)
+  startSpan = (span: SpanPlace) => void this.#send('startSpan', span)
+  finishSpan = (span: SpanPlace) => void this.#send('finishSpan', span)
+
+  async #send(operation: keyof Tracer, payload: unknown): Promise<void> {
+    try {
+      await this.#page.invoke(traceChannels[operation], payload)
+    } catch (error) {
+      console.error(`Tracing failed (${operation})`, error)
+    }
+  }
+}

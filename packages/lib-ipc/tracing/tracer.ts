@@ -1,0 +1,33 @@
+import type { AbortReason } from './abort-reason.ts'
+
+/** A span as it travels: its trace, its own name and its parent's. */
+export interface SpanPlace {
+  traceName: string
+  spanId: string
+  parentSpanId?: string
+}
+export type TraceLine = SpanPlace & { msg: string }
+export type TraceAbort = SpanPlace & { reason: AbortReason; details?: string }
+
+/** Writes traces: the main process's service itself, or a window's client of it. */
+export interface Tracer {
+  startTrace(traceName: string): Promise<void>
+  stopTrace(traceName: string): Promise<void>
+  abort(abort: TraceAbort): void
+  log(line: TraceLine): void
+  warn(line: TraceLine): void
+  error(line: TraceLine): void
+  startSpan(span: SpanPlace): void
+  finishSpan(span: SpanPlace): void
+}
+
+export const traceChannels = {
+  startTrace: 'trace-start',
+  stopTrace: 'trace-stop',
+  abort: 'trace-abort',
+  log: 'trace-span-log',
+  warn: 'trace-span-warn',
+  error: 'trace-span-error',
+  startSpan: 'trace-start-span',
+  finishSpan: 'trace-end-span',
+} as const satisfies Record<keyof Tracer, string>
