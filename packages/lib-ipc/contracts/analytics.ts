@@ -15,6 +15,7 @@ export interface Analytics {
   timeEvent(name: string): Promise<void>
   track(name: string, properties?: Record<string, unknown>): Promise<void>
 }
+
 export const analytics = describe<Analytics>('analytics', {
   alias: 'function',
   identify: 'function',

@@ -6,6 +6,7 @@ export interface AppService {
   getCpuAndMemInfo(): Promise<CpuAndMemInfo>
   getInitialMachineState(): Promise<MachineState>
 }
+
 export const appService = describe<AppService>('app-service', {
   getCpuAndMemInfo: 'function',
   getInitialMachineState: 'function',

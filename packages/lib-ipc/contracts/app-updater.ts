@@ -16,6 +16,7 @@ export interface AppUpdater {
   fetchWhatsNew(version: string): Promise<{ version: string; md: string } | null>
   managedUpdateUrl(): Promise<string | undefined>
 }
+
 export const appUpdater = describe<AppUpdater>('app-updater', {
   cancelDownload: 'function',
   getUpdateAvailable: 'function',

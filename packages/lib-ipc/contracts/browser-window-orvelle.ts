@@ -77,6 +77,7 @@ export interface BrowserWindowOrvelle extends Emits<WindowEvents> {
   /** The work area of the display that holds the centre. */
   getDisplayForWindowBounds(bounds: Bounds): Promise<Bounds>
 }
+
 export const browserWindowOrvelle = describe<BrowserWindowOrvelle>('browser-window-orvelle', {
   moveAbove: 'function',
   moveTop: 'function',

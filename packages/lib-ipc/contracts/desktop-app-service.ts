@@ -18,6 +18,7 @@ export interface DesktopAppService extends Emits<{ 'app-browser-window-focus': [
   saveChromiumLoggingConfig(config: ChromiumLoggingConfig): Promise<void>
   readChromiumLoggingConfig(): Promise<ChromiumLoggingConfig>
 }
+
 export const desktopAppService = describe<DesktopAppService>('desktop-app-service', {
   relaunch: 'function',
   quit: 'function',

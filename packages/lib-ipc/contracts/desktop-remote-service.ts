@@ -19,6 +19,7 @@ export interface DesktopRemoteService {
   getEnvVariable<Name extends keyof BuildEnvironment>(name: Name): Promise<BuildEnvironment[Name]>
   getDesktopCapturerSources(options: SourcesOptions): Promise<DesktopCaptureSource[]>
 }
+
 export const desktopRemoteService = describe<DesktopRemoteService>('desktop-remote-service', {
   showMessageBox: 'function',
   showErrorBox: 'function',

@@ -4,6 +4,7 @@ export interface DesktopShellService {
   /** Opens the address with the system's program for it. */
   openExternal(url: string): Promise<void>
 }
+
 export const desktopShellService = describe<DesktopShellService>('desktop-shell-service', {
   openExternal: 'function',
 })

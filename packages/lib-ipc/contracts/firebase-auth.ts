@@ -28,6 +28,7 @@ export interface FirebaseAuth extends Emits<UserEvents> {
   signOut(): Promise<void>
   sendEmailVerification(): Promise<void>
 }
+
 export const firebaseAuth = describe<FirebaseAuth>('firebase-auth', {
   subscribeToUserProfile: 'function',
   unsubscribeFromUserProfile: 'function',

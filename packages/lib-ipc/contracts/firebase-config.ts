@@ -29,6 +29,7 @@ export interface FirebaseConfig {
   /** Every key with its value, one a line. */
   toDebugString(): Promise<string>
 }
+
 export const firebaseConfig = describe<FirebaseConfig>('firebase-config', {
   setCustomDataChannelProtocol: 'function',
   setOverrides: 'function',

@@ -49,6 +49,7 @@ export interface Firebase {
   keepAliveResourceAllocation(orvelleId: string, endpointId: string): Promise<void>
   cleanupResourceAllocation(orvelleId: string, endpointId: string): Promise<void>
 }
+
 export const firebase = describe<Firebase>('firebase', {
   saveUserDataInFirestore: 'function',
   fetchUserDataFromFirestore: 'function',

@@ -50,6 +50,7 @@ export interface FrontendController {
   updateRemoteControlHint(hint: RemoteControlHint): Promise<void>
   openTranscriptionStartedDialog(startedBy: TranscriptionStartedBy): Promise<void>
 }
+
 export const frontendController = describe<FrontendController>('frontend-controller', {
   startOrvelleSession: 'function',
   closeSharingWindow: 'function',

@@ -134,6 +134,7 @@ export interface Gallery {
   togglingVideo: boolean
   usersWhoRecentlyShared: SessionUser[]
 }
+
 export const gallery = describe<Gallery>('gallery', {
   addTransparentBorder: 'function',
   bringOnboardingToFront: 'function',

@@ -10,6 +10,7 @@ export interface LocalStorage {
   key(index: number): Promise<string | null>
   length: number
 }
+
 export const localStorageService = describe<LocalStorage>('local-storage', {
   setItem: 'function',
   getItem: 'function',

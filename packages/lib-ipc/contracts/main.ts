@@ -14,6 +14,7 @@ export interface Main {
   healthCheck(): Promise<boolean>
   receiveChatMessage(record: RoutedChatRecord): Promise<void>
 }
+
 export const main = describe<Main>('main', {
   receiveFromDataChannel: 'function',
   tryCrashDataChannel: 'function',

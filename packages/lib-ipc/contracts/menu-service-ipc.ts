@@ -6,6 +6,7 @@ export interface MenuServiceIpc {
   enableShortcuts(): Promise<void>
   disableShortcuts(): Promise<void>
 }
+
 export const menuServiceIpc = describe<MenuServiceIpc>('menu-service-ipc', {
   showInSessionTopMenu: 'function',
   showLobbyTopMenu: 'function',

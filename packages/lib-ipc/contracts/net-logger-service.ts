@@ -6,6 +6,7 @@ export interface NetLoggerService {
   /** The full path. */
   getNetLoggerFile(): Promise<string>
 }
+
 export const netLoggerService = describe<NetLoggerService>('net-logger-service', {
   isNetLoggingEnabled: 'function',
   setNetLoggingEnabled: 'function',

@@ -29,6 +29,7 @@ export interface OrvelleCollection {
   registerIpcListener(channel: string, webContentsId: number | null): Promise<void>
   unregisterIpcListener(channel: string, webContentsId: number | null): Promise<void>
 }
+
 export const orvelleCollection = describe<OrvelleCollection>('orvelle-collection', {
   orvelles: 'function',
   realOrvelles: 'function',

@@ -69,6 +69,7 @@ export interface OrvelleNativeRemoteControl {
   useExperimentalRemoteControl(): Promise<void>
   setUseRemoteControlV2(isOn: boolean): Promise<void>
 }
+
 export const orvelleNativeRemoteControl = describe<OrvelleNativeRemoteControl>('orvelle-native-remote-control', {
   requestRemoteControlAccess: 'function',
   remoteControlAllowed: 'function',

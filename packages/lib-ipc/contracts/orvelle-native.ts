@@ -29,6 +29,7 @@ export interface OrvelleNative {
   getCpuThrottlingStats(): Promise<CpuThrottlingStats | undefined>
   registerSegfaultHandler(): Promise<unknown>
 }
+
 export const orvelleNative = describe<OrvelleNative>('orvelle-native', {
   recordingAllowed: 'function',
   requestAudioRecordingAccess: 'function',

@@ -5,6 +5,7 @@ export interface RemoteControlTelemetry {
   /** Releases the log records that the remote-control process holds back. */
   enableTolvaneLogging(): Promise<void>
 }
+
 export const remoteControlTelemetry = describe<RemoteControlTelemetry>('remote-control-telemetry', {
   enableTolvaneLogging: 'function',
 })

@@ -12,6 +12,7 @@ export interface ScreenService extends Emits<ScreenEvents> {
   getCurrentDisplay(): Promise<OrvelleDisplay | null>
   getDisplayNearestPoint(point: Point): Promise<OrvelleDisplay>
 }
+
 export const screenService = describe<ScreenService>('screen-service', {
   getAllDisplays: 'function',
   getPrimaryDisplay: 'function',

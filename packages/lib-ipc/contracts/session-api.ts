@@ -103,6 +103,7 @@ export interface SessionApi extends Emits<SessionEvents> {
   clearFollowing(): Promise<void>
   isTranscriptionAvailable(): Promise<boolean>
 }
+
 export const sessionApi = describe<SessionApi>('session-api', {
   getRemoteControlEnabledOfOurSharedWindows: 'function',
   setRemoteControlEnabledOfOurSharedWindows: 'function',

@@ -67,6 +67,7 @@ export interface Settings {
   setJoinLastOrvelleOnLaunch(join: boolean): Promise<void>
   toggleUserSetting(name: Switch): Promise<void>
 }
+
 export const settings = describe<Settings>('settings', {
   start: 'function',
   signInWithGoogle: 'function',

@@ -6,6 +6,7 @@ export interface SystemPreferencesService extends Emits<{ 'active-space-changed'
   ): Promise<'not-determined' | 'granted' | 'denied' | 'restricted' | 'unknown'>
   askForMediaAcess(mediaType: 'microphone' | 'camera'): Promise<boolean>
 }
+
 export const systemPreferencesService = describe<SystemPreferencesService>('system-preferences-service', {
   ...eventFunctions,
   getMediaAccessStatus: 'function',

@@ -14,6 +14,7 @@ export interface Tolvane {
   setOrvelleId(orvelleId: string): Promise<void>
   unsetOrvelleId(): Promise<void>
 }
+
 export const tolvane = describe<Tolvane>('tolvane', {
   uploadLog: 'function',
   sendMetric: 'function',

@@ -10,6 +10,7 @@ export interface WindowCreationService {
   destroyChatWindow(): Promise<void>
   hideChatWindow(): Promise<void>
 }
+
 export const windowCreationService = describe<WindowCreationService>('window-creation-service', {
   createWindow: 'function',
   openWebrtcDebugger: 'function',

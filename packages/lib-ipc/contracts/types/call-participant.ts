@@ -7,7 +7,7 @@ export interface CallParticipant {
   id: string
   jid: string
   colorId: number
-  name: string
+  name?: string
   photo?: string
   version: string
   deviceId?: string

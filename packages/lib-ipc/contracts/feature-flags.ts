@@ -1,0 +1,20 @@
+import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import { windowHosted } from '../rpc/window-hosted.ts'
+import type { FeatureFlags } from './types/feature-flags.ts'
+
+type Setting = { flag: keyof FeatureFlags; value: boolean }
+
+export interface FeatureFlagsService extends Emits<{ 'feature-flag-changed': [setting: Setting] }> {
+  setFeatureFlag(setting: Setting): Promise<void>
+  getFeatureFlag(flag: keyof FeatureFlags): Promise<boolean>
+  getFeatureFlags(): Promise<FeatureFlags>
+}
+
+export const featureFlags = describe<FeatureFlagsService>('feature-flags', {
+  setFeatureFlag: 'function',
+  getFeatureFlag: 'function',
+  getFeatureFlags: 'function',
+  ...eventFunctions,
+})
+
+export const featureFlagsClient = windowHosted(featureFlags, 'main', { timeoutMs: 30_000 })

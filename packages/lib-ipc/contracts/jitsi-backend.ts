@@ -1,0 +1,101 @@
+import { type Client, createProxy } from '../rpc/create-proxy.ts'
+import { describe } from '../rpc/service-descriptor.ts'
+import type { Bounds } from './types/bounds.ts'
+import type { ChatMessage } from './types/chat-message.ts'
+import type { ConferenceKind } from './types/conference-kind.ts'
+import type { ConferenceOpenParams } from './types/conference-open-params.ts'
+import type { ConferenceParticipant } from './types/conference-participant.ts'
+import type { FileTransferChunk } from './types/file-transfer-chunk.ts'
+import type { FileTransferMetadata } from './types/file-transfer-metadata.ts'
+import type { OrvelleDisplay } from './types/orvelle-display.ts'
+import type { PeerMessage } from './types/peer-message.ts'
+import type { SessionUser } from './types/session-user.ts'
+import type { WindowShareRequest } from './types/window-share-request.ts'
+
+/** The capture conference: shared windows, chat and files. Participants are named by their endpoint ids. */
+export interface JitsiBackend {
+  /** Draws a member's video into a pair window, as soon as there is one. */
+  attachStreamToWindow(
+    jid: string,
+    remoteWid: number,
+    windowId: number,
+    colorId: number,
+    containingBounds: Bounds,
+    remoteFrameBounds: Bounds,
+  ): Promise<void>
+  /** The local participant first. */
+  getCurrentParticipants(): Promise<ConferenceParticipant[]>
+  isAudioOn(participantId: string): Promise<boolean>
+  muteAudio(): Promise<void>
+  getShard(): Promise<string>
+  open(orvelleId: string, display: OrvelleDisplay, params: ConferenceOpenParams): Promise<void>
+  setUserName(name: string): Promise<void>
+  unmuteAudio(): Promise<void>
+  send(message: PeerMessage, user: SessionUser): Promise<void>
+  broadcast(message: PeerMessage): Promise<void>
+  kick(participantId: string): Promise<void>
+  leave(): Promise<void>
+  /** Whether the text was sent, as with its edits and deletions. */
+  sendChatMessage(message: ChatMessage): Promise<boolean>
+  sendChatMessageEdit(message: ChatMessage): Promise<boolean>
+  sendChatMessageDelete(messageId: string): Promise<boolean>
+  shareWindows(request: WindowShareRequest): Promise<void>
+  shareDisplay(display: OrvelleDisplay, colorId: number, showBorder: boolean): Promise<void>
+  unshareDisplay(): Promise<void>
+  pauseWindow(windowId: number): Promise<void>
+  unpauseWindow(windowId: number): Promise<void>
+  inConference(): Promise<boolean>
+  /** The samples come on that plain channel; false without a conference. */
+  subscribeToLocalStats(kind: ConferenceKind, channel: string, webContentsId: number): Promise<boolean>
+  subscribeToRemoteStats(kind: ConferenceKind, channel: string, webContentsId: number): Promise<boolean>
+  unsubscribeFromStats(kind: ConferenceKind, channel: string, webContentsId: number): Promise<void>
+  /** Captures that display from now on. */
+  changeCapturerConfiguration(display: OrvelleDisplay): Promise<void>
+  hasDesktopTrack(participantId: string): Promise<boolean>
+  selectTrackForUser(participantId: string): Promise<void>
+  selectTrack(sourceName: string): Promise<void>
+  startTranscription(): Promise<void>
+  isFileTransferAvailable(): Promise<boolean>
+  /** To one participant, or with an empty `to` to everybody. */
+  sendFileTransferMetadata(to: string, metadata: FileTransferMetadata): Promise<void>
+  sendFileTransferData(to: string, data: Uint8Array, chunk: FileTransferChunk): Promise<void>
+  sendFileTransferComplete(to: string, transferId: string, success: boolean): Promise<void>
+}
+
+export const jitsiBackend = describe<JitsiBackend>('jitsiBackend', {
+  attachStreamToWindow: 'function',
+  getCurrentParticipants: 'function',
+  isAudioOn: 'function',
+  muteAudio: 'function',
+  getShard: 'function',
+  open: 'function',
+  setUserName: 'function',
+  unmuteAudio: 'function',
+  send: 'function',
+  broadcast: 'function',
+  kick: 'function',
+  leave: 'function',
+  sendChatMessage: 'function',
+  sendChatMessageEdit: 'function',
+  sendChatMessageDelete: 'function',
+  shareWindows: 'function',
+  shareDisplay: 'function',
+  unshareDisplay: 'function',
+  pauseWindow: 'function',
+  unpauseWindow: 'function',
+  inConference: 'function',
+  subscribeToLocalStats: 'function',
+  subscribeToRemoteStats: 'function',
+  unsubscribeFromStats: 'function',
+  changeCapturerConfiguration: 'function',
+  hasDesktopTrack: 'function',
+  selectTrackForUser: 'function',
+  selectTrack: 'function',
+  startTranscription: 'function',
+  isFileTransferAvailable: 'function',
+  sendFileTransferMetadata: 'function',
+  sendFileTransferData: 'function',
+  sendFileTransferComplete: 'function',
+})
+
+export const jitsiBackendClient = (): Client<JitsiBackend> => createProxy(jitsiBackend, { timeoutMs: 30_000 })

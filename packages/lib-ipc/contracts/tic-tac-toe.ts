@@ -1,0 +1,21 @@
+import { describe } from '../rpc/service-descriptor.ts'
+import { windowHosted } from '../rpc/window-hosted.ts'
+
+/** The tutorial's window hears from the session window how the session goes. */
+export interface TicTacToe {
+  onUserShared(): Promise<void>
+  onUserUnshared(): Promise<void>
+  startGame(): Promise<void>
+  startTwoPlayerMode(): Promise<void>
+  onBotLeft(): Promise<void>
+}
+
+export const ticTacToe = describe<TicTacToe>('tic-tac-toe', {
+  onUserShared: 'function',
+  onUserUnshared: 'function',
+  startGame: 'function',
+  startTwoPlayerMode: 'function',
+  onBotLeft: 'function',
+})
+
+export const ticTacToeClient = windowHosted(ticTacToe, 'tic-tac-toe', { timeoutMs: 30_000 })

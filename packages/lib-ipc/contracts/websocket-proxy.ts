@@ -1,0 +1,23 @@
+import type { Client } from '../rpc/create-proxy.ts'
+import { describe, type Emits, eventFunctions, type ServiceDescriptor } from '../rpc/service-descriptor.ts'
+import { windowHosted } from '../rpc/window-hosted.ts'
+
+type SocketEvents = {
+  open: [readyState: number]
+  message: [readyState: number, event: { data: unknown; origin: string }]
+  error: [readyState: number]
+  close: [readyState: number, event: { code: number; reason: string; wasClean: boolean }]
+}
+
+/** One socket of the main process, which lives in the background process. */
+export interface WebsocketProxy extends Emits<SocketEvents> {
+  open(): Promise<void>
+  send(message: string | Uint8Array<ArrayBuffer>): Promise<void>
+  close(): Promise<void>
+}
+
+/** The channel is the socket's id: `websocket:` and a random UUID. */
+export const websocketProxy = (id: string): ServiceDescriptor<WebsocketProxy> =>
+  describe(id, { open: 'function', send: 'function', close: 'function', ...eventFunctions })
+
+export const websocketProxyClient = (id: string): Client<WebsocketProxy> => windowHosted(websocketProxy(id), 'main')()

@@ -1,0 +1,35 @@
+import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import { windowHosted } from '../rpc/window-hosted.ts'
+import type { WindowMode } from './types/window-mode.ts'
+
+type WindowModeEvents = {
+  'mode-change': [canonicalId: string, mode: WindowMode]
+  'supported-modes-change': [deviceId: string, modes: WindowMode[]]
+}
+
+/** How the user works with the windows that others share; a sharer, named by its device id, says what it allows. */
+export interface WindowModeService extends Emits<WindowModeEvents> {
+  getDefaultMode(): Promise<WindowMode>
+  setDefaultMode(mode: WindowMode): Promise<void>
+  getMode(deviceId: string, canonicalId: string): Promise<WindowMode>
+  /** Fails when the sharer doesn't allow the mode. */
+  setMode(deviceId: string, canonicalId: string, mode: WindowMode): Promise<void>
+  getSupportedModes(deviceId: string): Promise<WindowMode[]>
+  setSupportedModes(deviceId: string, modes: WindowMode[]): Promise<void>
+  reset(): Promise<void>
+}
+
+export const windowMode = describe<WindowModeService>('window-mode', {
+  getDefaultMode: 'function',
+  setDefaultMode: 'function',
+  getMode: 'function',
+  setMode: 'function',
+  getSupportedModes: 'function',
+  setSupportedModes: 'function',
+  reset: 'function',
+  ...eventFunctions,
+})
+
+export const windowModeClient = windowHosted(windowMode, 'main', {
+  missingWindow: "Can't create window mode IPC client. Missing WebContents ID.",
+})
