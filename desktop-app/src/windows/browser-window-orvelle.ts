@@ -1,0 +1,252 @@
+import type { Point, Rectangle, Size } from 'electron'
+import type { BrowserWindowOrvelle as Contract } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
+import type { WindowSizeConstraints } from '@orvelle/lib-ipc/contracts/types/window-size-constraints.ts'
+import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/zoom-tracking-options.ts'
+import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import { app, BrowserWindow, screen, webContents } from '@orvelle/shell/electron.ts'
+import { resizeAnimated } from './motion/animated-resize.ts'
+import { type Insets, rendererInsets } from './motion/renderer-insets.ts'
+import { applySizeLimits } from './motion/size-limits.ts'
+import { WindowFades } from './motion/window-fades.ts'
+import { centreOf } from './motion/window-geometry.ts'
+import { type DisplayScales, WindowZoomTracker } from './motion/window-zoom-tracker.ts'
+
+const logger = rootLogger.namespace('browser-window-orvelle')
+const fadeMs = 175
+const destroyAfterCloseMs = 3000
+const trackerWaitMs = 1000
+
+/** The capture conference, which draws the videos of pair windows. */
+export interface PairWindowVideos {
+  getRendererForBrowserWid(windowId: number): { setWorkArea(insets: Insets): void } | undefined
+}
+
+/** The living window with that id. */
+function living(id: number): BrowserWindow | undefined {
+  const window = BrowserWindow.fromId(id)
+  return window && !window.isDestroyed() ? window : undefined
+}
+
+/** Moves, sizes, shows and stacks windows by their id. Without a living window an operation does nothing. */
+export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contract>> implements Hosted<Contract> {
+  readonly #scales: DisplayScales
+  readonly #videos: PairWindowVideos | undefined
+  readonly #fades = new WindowFades()
+  readonly #windowsToZoom = new Map<number, WindowZoomTracker>()
+  readonly #closing = new Set<number>()
+
+  constructor(scales: DisplayScales, videos?: PairWindowVideos) {
+    super()
+    this.#scales = scales
+    this.#videos = videos
+  }
+
+  readonly showInactive = (id: number) => living(id)?.showInactive()
+  readonly hide = (id: number) => living(id)?.hide()
+  readonly minimize = (id: number) => living(id)?.minimize()
+  readonly blur = (id: number) => living(id)?.blur()
+  readonly moveAbove = (id: number, mediaSourceId: string) => living(id)?.moveAbove(mediaSourceId)
+  readonly isVisible = (id: number) => living(id)?.isVisible() ?? false
+  readonly isFocused = (id: number) => living(id)?.isFocused() ?? false
+  readonly isDestroyed = (id: number) => !living(id)
+  readonly getBounds = (id: number) => living(id)?.getBounds() ?? null
+  readonly getZoom = (id: number) => living(id)?.webContents.getZoomFactor() ?? 1
+  readonly getMediaSourceId = (id: number) => living(id)?.getMediaSourceId()
+  readonly getWebContentsId = (id: number) => living(id)?.webContents.id
+  readonly setPosition = (id: number, x: number, y: number, animate?: boolean) => living(id)?.setPosition(x, y, animate)
+  readonly setCenter = (id: number) => living(id)?.center()
+  readonly setAspectRatio = (id: number, ratio: number, exempt?: Size) => living(id)?.setAspectRatio(ratio, exempt)
+  readonly setResizable = (id: number, isResizable: boolean) => living(id)?.setResizable(isResizable)
+  readonly setAlwaysOnTop = (id: number, isOnTop: boolean) => living(id)?.setAlwaysOnTop(isOnTop)
+  readonly setIgnoreMouseEvents = (id: number, ignore: boolean) => living(id)?.setIgnoreMouseEvents(ignore)
+  readonly setHasShadow = (id: number, hasShadow: boolean) => living(id)?.setHasShadow(hasShadow)
+  readonly setOpacity = (id: number, opacity: number) => living(id)?.setOpacity(opacity)
+  readonly getCursorScreenPoint = () => screen.getCursorScreenPoint()
+  readonly getDisplayNearestPoint = (point: Point) => screen.getDisplayNearestPoint(point).workArea
+  readonly getDisplayForWindowBounds = (bounds: Rectangle) => this.getDisplayNearestPoint(centreOf(bounds))
+
+  /** Answers when the fade has begun. */
+  fadeIn(id: number, durationMs = fadeMs): void {
+    const window = living(id)
+    if (window) this.#fades.fadeIn(window, durationMs)
+  }
+
+  /** Answers when the window is hidden, or when a fade in has taken over. */
+  async fadeOut(id: number, durationMs = fadeMs): Promise<void> {
+    const window = living(id)
+    if (window) await this.#fades.fadeOut(window, durationMs)
+  }
+
+  focus(id: number): void {
+    app.focus({ steal: true })
+    living(id)?.focus()
+  }
+
+  moveTop(id: number, steal = false): void {
+    const window = living(id)
+    if (!window || window.isAlwaysOnTop()) return
+    if (steal) app.focus({ steal })
+    if (window.isMinimized()) window.restore()
+    // Having been on top of all for a moment, it stays above the ordinary windows.
+    window.setAlwaysOnTop(true, 'normal')
+    window.setAlwaysOnTop(false)
+  }
+
+  toggleAlwaysOnTop(id: number): void {
+    const window = living(id)
+    window?.setAlwaysOnTop(!window.isAlwaysOnTop())
+  }
+
+  toggleMaximize(id: number): void {
+    const window = living(id)
+    if (window?.isMaximized()) window.unmaximize()
+    else window?.maximize()
+  }
+
+  setBounds(id: number, bounds: Partial<Rectangle>, animate?: boolean): void {
+    const window = living(id)
+    if (window?.isMaximized()) window.unmaximize()
+    const sides = Object.entries(bounds).filter(([, value]) => value != null)
+    window?.setBounds(Object.fromEntries(sides.map(([side, value]) => [side, Math.round(value)])), animate)
+  }
+
+  centerOnDisplayAtPoint(id: number, point: Point): void {
+    const window = living(id)
+    if (!window) return
+    const display = screen.getDisplayNearestPoint(point)
+    logger.info(`Centering window ${id} on display ${display.id} at point ${point.x}, ${point.y}`)
+    const { width, height } = window.getBounds()
+    const { x, y } = centreOf(display.bounds)
+    window.setPosition(Math.round(x - width / 2), Math.round(y - height / 2))
+  }
+
+  getCenter(id: number): Point {
+    const bounds = this.getBounds(id)
+    return bounds ? centreOf(bounds) : { x: 0, y: 0 }
+  }
+
+  moveBy(id: number, dx: number, dy: number, animate?: boolean): void {
+    const bounds = this.getBounds(id)
+    if (bounds) this.setPosition(id, Math.round(bounds.x + dx), Math.round(bounds.y + dy), animate)
+  }
+
+  setBoundsConstraints(id: number, constraints: WindowSizeConstraints): void {
+    const window = living(id)
+    if (window) applySizeLimits(window, constraints)
+  }
+
+  /** Answers when the window has reached its new size. */
+  async setSizeAnimated(
+    id: number,
+    newSize: Partial<Size>,
+    durationMs: number,
+    center = false,
+    accountForZoom = false,
+    updateMaxSize = false,
+  ): Promise<void> {
+    const window = living(id)
+    if (!window) return
+    if (accountForZoom) await pollUntil(() => this.#windowsToZoom.has(id), trackerWaitMs)
+    const tracker = this.#windowsToZoom.get(id)
+    const zoom = accountForZoom && tracker ? tracker.displayScale / 100 : 1
+    await resizeAnimated(window, { newSize, zoom, durationMs, center, updateMaxSize })
+    tracker?.update()
+  }
+
+  /** Answers the display's scale, or 1 when nothing new is tracked. */
+  trackToAdjustZoom({ wid, ...options }: ZoomTrackingOptions): number {
+    logger.info('Tracking window to adjust its zoom automatically', { wid })
+    if (this.#windowsToZoom.has(wid)) return 1
+    const window = living(wid)
+    if (!window) {
+      logger.warn("Can't track a window that does not exist or was destroyed", { wid })
+      return 1
+    }
+    const session = sessionApiClient()
+    const tracker = new WindowZoomTracker(window, options, this.#scales, (zoom) => {
+      this.emit(`zoom-changed-${wid}`)
+      this.#videos?.getRendererForBrowserWid(wid)?.setWorkArea(rendererInsets(zoom))
+      session.onWindowZoomChanged(wid, zoom).catch((error: unknown) => {
+        logger.debug('The session API has not heard of a zoom', { wid, error: String(error) })
+      })
+    })
+    this.#windowsToZoom.set(wid, tracker)
+    window.once('closed', () => this.untrackFromAdjustingZoom(wid))
+    return tracker.displayScale
+  }
+
+  untrackFromAdjustingZoom(id: number): void {
+    this.#windowsToZoom.get(id)?.stop()
+    this.#windowsToZoom.delete(id)
+  }
+
+  forceUpdateZoomedWindow(id: number, overrides?: Partial<ZoomTrackingOptions>): void {
+    this.#windowsToZoom.get(id)?.update(overrides)
+  }
+
+  /** For the main process: the scale of a display has changed. */
+  forceUpdateAllZoomedWindows(): void {
+    for (const tracker of this.#windowsToZoom.values()) tracker.update()
+  }
+
+  /** Takes a contents id as well as a window id. */
+  getZoomFactor(id: number): number {
+    const page = webContents.fromId(id) ?? living(id)?.webContents
+    if (page) return page.getZoomFactor()
+    logger.error('Tried to get zoom factor for webContents that we are unaware of.')
+    return 1
+  }
+
+  sendToWebContents(webContentsId: number, channel: string, payload?: unknown): void {
+    const page = webContents.fromId(webContentsId)
+    if (page && !page.isDestroyed()) page.send(channel, payload)
+    else logger.warn(`Tried to send a message to invalid webcontents with Id: ${webContentsId} topic: ${channel}`)
+  }
+
+  subscribeToWindowEvents(id: number): void {
+    const window = living(id)
+    if (!window || window.webContents.isDestroyed()) return
+    const relay = (source: NodeJS.EventEmitter, event: 'focus' | 'blur' | 'move' | 'resize' | 'zoom-changed') => {
+      const listener = () => this.emit(`${event}-${id}`)
+      source.on(event, listener)
+      window.once('closed', () => source.off(event, listener))
+    }
+    relay(window, 'focus')
+    relay(window, 'blur')
+    relay(window, 'move')
+    relay(window, 'resize')
+    relay(window.webContents, 'zoom-changed')
+  }
+
+  async onClosed(id: number): Promise<void> {
+    const window = living(id)
+    if (!window) throw new Error(`No Browserwindow found for ${id}`)
+    await new Promise<void>((resolve) => window.once('closed', resolve))
+  }
+
+  /** Hides and closes the window; one whose page refuses is taken away after a while. */
+  close(id: number): void {
+    logger.info(`[BrowserWindowOrvelle] close ${id}`)
+    const window = living(id)
+    if (!window) return
+    this.#closing.add(id)
+    const timer = setTimeout(() => window.destroy(), destroyAfterCloseMs)
+    window.once('closed', () => {
+      clearTimeout(timer)
+      this.#closing.delete(id)
+    })
+    window.webContents.closeDevTools()
+    window.hide()
+    window.close()
+  }
+
+  /** For the main process: whether `close` has been called for the window. */
+  isClosing(id: number): boolean {
+    return this.#closing.has(id)
+  }
+}

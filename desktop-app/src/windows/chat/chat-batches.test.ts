@@ -1,0 +1,70 @@
+import { EventEmitter } from 'node:events'
+import type { WebContents } from 'electron'
+import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/routed-chat-record.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { ChatBatches } from './chat-batches.ts'
+
+const record = (messageId: string) => ({ messageId }) as RoutedChatRecord
+
+function chatPage(orvelleId: string) {
+  const received: string[][] = []
+  const page = Object.assign(new EventEmitter(), {
+    isCrashed: () => false,
+    getURL: () => `http://orvelle.localhost/proc-chat/index.html?orvelleId=${orvelleId}`,
+    send: (_channel: string, batch: RoutedChatRecord[]) => received.push(batch.map(({ messageId }) => messageId)),
+  })
+  return { page: page as unknown as WebContents, received }
+}
+
+beforeEach(() => void vi.useFakeTimers())
+
+test('records that come within a second arrive together, in order', () => {
+  const batches = new ChatBatches(() => undefined)
+  const { page, received } = chatPage('a')
+  batches.pageSubscribed(page)
+  vi.advanceTimersByTime(1000)
+
+  for (const [id, restMs] of [
+    ['1', 400],
+    ['2', 500],
+    ['3', 200],
+    ['4', 1000],
+  ] as const) {
+    batches.add(record(id))
+    vi.advanceTimersByTime(restMs)
+  }
+  expect(received).toEqual([['1', '2', '3'], ['4']])
+})
+
+test('records wait for a page that listens, also after it has loaded anew', () => {
+  const batches = new ChatBatches(() => undefined)
+  const { page, received } = chatPage('a')
+  batches.add(record('1'))
+  vi.advanceTimersByTime(5000)
+  batches.pageSubscribed(page)
+  vi.advanceTimersByTime(1000)
+  expect(received).toEqual([['1']])
+
+  page.emit('did-start-loading')
+  batches.add(record('2'))
+  vi.advanceTimersByTime(5000)
+  expect(received).toEqual([['1']])
+  batches.pageSubscribed(page)
+  vi.advanceTimersByTime(1000)
+  expect(received).toEqual([['1'], ['2']])
+})
+
+test('the records of a room never reach the chat of another one', () => {
+  const batches = new ChatBatches(() => undefined)
+  const [old, next] = [chatPage('old'), chatPage('next')]
+  batches.enterRoom('old')
+  batches.pageSubscribed(old.page)
+  batches.add(record('from the old room'))
+
+  batches.enterRoom('next')
+  batches.add(record('from the next room'))
+  vi.advanceTimersByTime(1000)
+  batches.pageSubscribed(next.page)
+  vi.advanceTimersByTime(1000)
+  expect([old.received, next.received]).toEqual([[], [['from the next room']]])
+})

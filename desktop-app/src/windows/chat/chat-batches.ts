@@ -1,0 +1,79 @@
+import type { WebContents } from 'electron'
+import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/routed-chat-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+
+const logger = rootLogger.namespace('window-controller')
+const batchDelayMs = 1000
+
+/** Holds the records for the chat page and delivers them together, at most once a second. */
+export class ChatBatches {
+  readonly #onDelivered: () => void
+  #queue: RoutedChatRecord[] = []
+  /** The chat pages that listen. */
+  readonly #listeners = new Set<WebContents>()
+  /** The room of the running or last session; its records must not reach the chat of another one. */
+  #room: string | undefined
+  #timer: NodeJS.Timeout | undefined
+  #isMissingPageLogged = false
+
+  constructor(onDelivered: () => void) {
+    this.#onDelivered = onDelivered
+  }
+
+  add(record: RoutedChatRecord): void {
+    this.#queue.push(record)
+    this.#startBatchTimer()
+  }
+
+  /** The page takes batches from now on, until it loads anew. */
+  pageSubscribed(page: WebContents): void {
+    const forget = () => this.#listeners.delete(page)
+    page.once('did-start-loading', forget)
+    page.once('destroyed', forget)
+    this.#listeners.add(page)
+    this.#startBatchTimer()
+  }
+
+  enterRoom(orvelleId: string): void {
+    if (orvelleId !== this.#room) this.clear()
+    this.#room = orvelleId
+  }
+
+  clear(): void {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#queue = []
+  }
+
+  #startBatchTimer(): void {
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined
+      this.#deliver()
+    }, batchDelayMs)
+  }
+
+  #deliver(): void {
+    if (!this.#queue.length) return
+    const pages = [...this.#listeners].filter((page) => !page.isCrashed() && this.#isInRoom(page))
+    if (!pages.length) {
+      if (!this.#isMissingPageLogged) logger.error('No chat window found for batch delivery')
+      this.#isMissingPageLogged = true
+      return
+    }
+    const batch = this.#queue
+    this.#queue = []
+    this.#isMissingPageLogged = false
+    for (const page of pages) {
+      try {
+        page.send('chat-messages-batch', batch)
+      } catch (error) {
+        logger.error('Failed to send batch', { error: String(error) })
+      }
+    }
+    this.#onDelivered()
+  }
+
+  #isInRoom(page: WebContents): boolean {
+    return this.#room === undefined || new URL(page.getURL()).searchParams.get('orvelleId') === this.#room
+  }
+}

@@ -1,0 +1,157 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { BrowserWindow } from 'electron'
+import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { app } from '@orvelle/shell/electron.ts'
+import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'
+import { ChatBatches } from './chat-batches.ts'
+import { isOtherRoom } from './is-other-room.ts'
+import { sessionWindowPage } from '../session-window-page.ts'
+import type { WindowHandle } from '../window-handle.ts'
+import { windowKinds } from '../kinds/window-kinds.ts'
+import type { WindowMaker } from '../window-maker.ts'
+import type { NewWindow } from '../kinds/window-steps.ts'
+
+const logger = rootLogger.namespace('window-controller')
+const kind = 'Orvelle Chat'
+const plan = windowKinds[kind]
+
+/** How a page that shows itself after its first records is kept hidden. */
+const watch = { startsAfterMs: 300, intervalMs: 50, looks: 53 }
+
+/** The one chat window: made at the first request, then shown, hidden and led from room to room. */
+export class ChatWindow {
+  readonly batches = new ChatBatches(() => this.#onDelivered())
+  readonly #maker: WindowMaker
+  readonly #windows: BrowserWindowOrvelle
+  #handle: WindowHandle | undefined
+  /** The room that the page shows, as its opener named it. */
+  #room: Record<string, string> = {}
+  #shouldBeHidden = true
+  #hasDeliveredFirstBatch = false
+  #isInSession = false
+  #isQuitting = false
+
+  constructor(maker: WindowMaker, windows: BrowserWindowOrvelle) {
+    this.#maker = maker
+    this.#windows = windows
+    app.once('before-quit', () => (this.#isQuitting = true))
+  }
+
+  get browserWindow(): BrowserWindow | undefined {
+    return this.#handle?.browserWindow
+  }
+
+  /** Makes the window, leads it to another room, or else shows and hides it in turns. */
+  async request(options: WindowCreationOptions): Promise<WindowHandle> {
+    const { queryParams: room = {}, showOnCreate = true } = options
+    if (!this.#handle) return this.#make(options, room, showOnCreate)
+
+    const handle = this.#handle
+    if (isOtherRoom(this.#room, room)) {
+      await this.#changeRoom(handle, room, options.zoom)
+      if (showOnCreate) this.show()
+      else this.#shouldBeHidden = true
+    } else if (handle.browserWindow.isVisible()) {
+      this.hide()
+    } else if (showOnCreate) {
+      this.show()
+    }
+    return handle
+  }
+
+  show(): void {
+    this.#shouldBeHidden = false
+    this.browserWindow?.show()
+    this.browserWindow?.focus()
+  }
+
+  hide(): void {
+    if (!this.browserWindow) return
+    this.#shouldBeHidden = true
+    this.browserWindow.hide()
+    sessionWindowPage()?.send('chat-window-hidden')
+  }
+
+  close(): void {
+    const window = this.browserWindow
+    this.#handle = undefined
+    window?.close()
+  }
+
+  /** Takes the window away at once, together with the records that wait for it. */
+  destroy(): void {
+    this.browserWindow?.destroy()
+    this.#handle = undefined
+    this.#hasDeliveredFirstBatch = false
+    this.batches.clear()
+  }
+
+  /** During a session the user can hide the window but not close it, or the chat button would do nothing. */
+  startSession(orvelleId: string): void {
+    this.#isInSession = true
+    this.#hasDeliveredFirstBatch = false
+    this.batches.enterRoom(orvelleId)
+  }
+
+  endSession(): void {
+    this.#isInSession = false
+    this.batches.clear()
+  }
+
+  async #make(options: WindowCreationOptions, room: Record<string, string>, isShown: boolean): Promise<WindowHandle> {
+    this.#room = room
+    this.#hasDeliveredFirstBatch = false
+    this.#shouldBeHidden = !isShown
+    const handle = await this.#maker.make(kind, { ...plan, beforeLoad: [this.#adopt] }, options)
+    // Another request may have come while the page was loading.
+    if (!this.#shouldBeHidden) handle.browserWindow.show()
+    return handle
+  }
+
+  readonly #adopt = ({ handle, window }: NewWindow) => {
+    this.#handle = handle
+    window.on('close', (event) => {
+      const isClosedByUser = this.#handle === handle && !this.#windows.isClosing(window.id) && !this.#isQuitting
+      if (!this.#isInSession || !isClosedByUser) return
+      event.preventDefault()
+      this.hide()
+    })
+    window.once('closed', () => {
+      if (this.#handle === handle) this.#handle = undefined
+    })
+    window.on('unresponsive', () => logger.error('Chat window became unresponsive'))
+    window.webContents.once('render-process-gone', (_event, { reason, exitCode }) =>
+      logger.error('Chat window renderer crashed', { reason, exitCode, windowId: handle.windowId }),
+    )
+  }
+
+  async #changeRoom(handle: WindowHandle, room: Record<string, string>, zoom = 1): Promise<void> {
+    const { browserWindow } = handle
+    this.#room = room
+    this.#hasDeliveredFirstBatch = false
+    try {
+      await handle.navigateTo(plan.page, room)
+    } catch (error) {
+      // The next request makes a new window.
+      if (!browserWindow.isDestroyed()) browserWindow.destroy()
+      throw error
+    }
+    browserWindow.webContents.setZoomFactor(zoom)
+  }
+
+  #onDelivered(): void {
+    if (this.#hasDeliveredFirstBatch || !this.#shouldBeHidden) return
+    this.#hasDeliveredFirstBatch = true
+    if (this.browserWindow) void this.#pollForUnexpectedVisibility(this.browserWindow)
+  }
+
+  async #pollForUnexpectedVisibility(window: BrowserWindow): Promise<void> {
+    await delay(watch.startsAfterMs)
+    for (let look = 0; look < watch.looks; look++) {
+      await delay(watch.intervalMs)
+      if (window.isDestroyed()) return
+      if (this.#shouldBeHidden && window.isVisible()) window.hide()
+    }
+  }
+}

@@ -1,0 +1,52 @@
+import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/dialog-kind.ts'
+import { nativeTheme } from '@orvelle/shell/electron.ts'
+import type { WindowPlan } from './window-plan.ts'
+import { after, fadedIn, focused, onTopIfAsked, placed, tracked, zoomed } from './window-steps.ts'
+
+interface DialogSettings {
+  alwaysOnTop?: boolean
+  minimizable?: boolean
+  resizable?: boolean
+  center?: boolean
+  showAfterMs?: number
+}
+
+export const dialogKinds: Record<DialogKind, WindowPlan> = {
+  'auto-transcript-dialog': dialog('auto-transcript-dialog', {
+    alwaysOnTop: true,
+    minimizable: false,
+    resizable: false,
+  }),
+  'pairshell-confirmation-dialog': dialog('pairshell-confirmation-dialog', {
+    alwaysOnTop: true,
+    minimizable: false,
+    resizable: false,
+  }),
+  'permissions-dialog': dialog('permission-dialog', { showAfterMs: 500 }),
+  'user-settings-dialog': dialog('user-settings-dialog', { resizable: false }),
+  'window-sharing-dialog': dialog('window-sharing-dialog', { alwaysOnTop: true, minimizable: false, resizable: false }),
+  'email-invite-dialog': dialog('email-invite-dialog', { resizable: false }),
+  'call-quality-dialog': dialog('call-quality-dialog', { resizable: false }),
+  'email-signin-dialog': dialog('email-signin-dialog', {}),
+  'invite-your-team': dialog('invite-your-team-dialog', { alwaysOnTop: true, resizable: false, center: true }),
+  'user-onboarding': dialog('onboarding-dialog', { alwaysOnTop: true, resizable: false }),
+  'user-feedback': dialog('user-feedback-dialog', { resizable: false }),
+}
+
+function dialog(page: string, { showAfterMs, ...settings }: DialogSettings): WindowPlan {
+  const showing = [fadedIn, onTopIfAsked, focused]
+  return {
+    page,
+    options: ['bounds', 'zoom', 'queryParams'],
+    settings: () => ({
+      show: false,
+      frame: false,
+      backgroundColor: nativeTheme.shouldUseDarkColors ? '#303030' : '#f4f4f4',
+      acceptFirstMouse: true,
+      maximizable: false,
+      ...settings,
+    }),
+    beforeLoad: [placed],
+    afterLoad: [zoomed, tracked({ align: 'center' }), ...(showAfterMs ? [after(showAfterMs, ...showing)] : showing)],
+  }
+}

@@ -1,0 +1,258 @@
+import type { WindowKind } from '@orvelle/lib-ipc/contracts/types/window-kind.ts'
+import { dialogKinds } from './dialog-kinds.ts'
+import { rememberedBounds } from './remembered-bounds.ts'
+import type { WindowPlan } from './window-plan.ts'
+import {
+  after,
+  aspectRatioHeld,
+  backInPlace,
+  clickThrough,
+  closed,
+  fadedIn,
+  followingMoves,
+  on,
+  onTop,
+  onTopIfAsked,
+  placed,
+  raised,
+  shapedAsFrame,
+  shown,
+  shownInactive,
+  tracked,
+  trackedAtScaledSize,
+  withoutMenu,
+  zoomed,
+} from './window-steps.ts'
+
+/** The page's timers and drawing keep full speed while the window is hidden. */
+const unthrottled = { backgroundThrottling: false }
+
+/** The windows that processes ask for. */
+export const windowKinds: Record<WindowKind, WindowPlan> = {
+  ...dialogKinds,
+  /** The session window. */
+  gallery: {
+    page: 'gallery',
+    options: ['bounds', 'zoom', 'resizable', 'minWidth', 'minHeight', 'alwaysOnTop'],
+    settings: ({ resizable, minWidth = 0, minHeight = 0, alwaysOnTop = true }) => ({
+      show: false,
+      frame: false,
+      titleBarOverlay: { color: '#303030', symbolColor: '#ffffff' },
+      trafficLightPosition: { x: 16, y: 12 },
+      acceptFirstMouse: true,
+      fullscreenable: false,
+      resizable,
+      maximizable: resizable,
+      minimizable: resizable,
+      minWidth,
+      minHeight,
+      alwaysOnTop,
+      webPreferences: unthrottled,
+    }),
+    beforeLoad: [onTopIfAsked, placed],
+    afterLoad: [zoomed, tracked(), rememberedBounds],
+  },
+  /** The Main Menu. */
+  settings: {
+    page: 'settings',
+    options: ['bounds', 'zoom'],
+    settings: () => ({
+      show: false,
+      frame: false,
+      acceptFirstMouse: true,
+      fullscreenable: false,
+      maximizable: false,
+      webPreferences: unthrottled,
+    }),
+    afterLoad: [zoomed, tracked()],
+  },
+  /** The tutorial. */
+  'onboarding-game': {
+    page: 'tutorial',
+    options: ['bounds', 'zoom'],
+    settings: () => ({
+      title: 'Orvelle Tutorial',
+      show: false,
+      frame: false,
+      backgroundColor: '#000000',
+      acceptFirstMouse: true,
+      resizable: false,
+      maximizable: false,
+    }),
+    beforeLoad: [on('ready-to-show', fadedIn)],
+  },
+  'onboarding-confetti': {
+    page: 'confetti',
+    options: ['bounds', 'zoom', 'queryParams'],
+    settings: () => ({
+      title: 'Confetti',
+      frame: false,
+      transparent: true,
+      hasShadow: false,
+      acceptFirstMouse: true,
+      hiddenInMissionControl: true,
+    }),
+    // It covers the display: clicks must pass even while the page is loading.
+    beforeLoad: [clickThrough],
+  },
+  /** What members draw and point at, over a whole display. */
+  'orvelle-overlay': {
+    page: 'overlay',
+    options: ['bounds'],
+    settings: () => ({
+      frame: false,
+      titleBarStyle: 'hidden',
+      transparent: true,
+      hasShadow: false,
+      roundedCorners: false,
+      thickFrame: false,
+      alwaysOnTop: true,
+      focusable: false,
+      movable: false,
+      resizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      skipTaskbar: true,
+      hiddenInMissionControl: true,
+      webPreferences: unthrottled,
+    }),
+    beforeLoad: [clickThrough, onTop('pop-up-menu'), withoutMenu, placed],
+    afterLoad: [after(500, backInPlace)],
+  },
+  'sharing-overlay': {
+    page: 'sharing-overlay',
+    options: ['bounds', 'zoom', 'queryParams'],
+    settings: () => ({
+      show: false,
+      frame: false,
+      transparent: true,
+      resizable: false,
+      maximizable: false,
+      skipTaskbar: true,
+      hiddenInMissionControl: true,
+    }),
+    afterLoad: [on('focus', closed), after(6000, closed), shownInactive, raised],
+  },
+  /** A window or display that another member shares. */
+  'pair-window': {
+    page: 'remote-window',
+    options: ['bounds', 'zoom', 'minWidth', 'minHeight', 'aspectRatio', 'aspectExemptSize'],
+    required: { aspectRatio: 'Remote windows need an initial aspect ratio' },
+    settings: ({ minWidth, minHeight }) => ({
+      title: 'Orvelle - Remote Window',
+      show: false,
+      frame: false,
+      maximizable: false,
+      fullscreenable: false,
+      minWidth,
+      minHeight,
+    }),
+    beforeLoad: [aspectRatioHeld],
+    afterLoad: [zoomed, trackedAtScaledSize],
+  },
+  /** A shared terminal. */
+  'pair-shell': {
+    page: 'pairshell',
+    options: ['bounds', 'zoom', 'minWidth', 'minHeight', 'aspectRatio', 'aspectExemptSize', 'nativeWindowControls'],
+    settings: ({ minWidth, minHeight, nativeWindowControls }) => ({
+      title: 'Orvelle - Terminal',
+      show: false,
+      titleBarStyle: 'hidden',
+      titleBarOverlay: nativeWindowControls && { color: '#222', symbolColor: '#fff', height: 30 },
+      fullscreenable: false,
+      minWidth,
+      minHeight,
+    }),
+    beforeLoad: [aspectRatioHeld],
+    afterLoad: [zoomed, tracked()],
+  },
+  /** The share box: a frame round the part of the screen that a member shares. */
+  'Screen region to share': {
+    page: 'share-box',
+    options: ['bounds'],
+    required: { bounds: 'Bounds are required for share box' },
+    settings: () => ({
+      title: 'Screen region to share',
+      show: false,
+      frame: false,
+      titleBarStyle: 'hidden',
+      transparent: true,
+      backgroundColor: '#10FFD700',
+      hasShadow: false,
+      minimizable: false,
+      maximizable: false,
+    }),
+    afterLoad: [onTop('pop-up-menu'), shapedAsFrame, shownInactive, placed],
+  },
+  'Orvelle Chat': {
+    page: 'chat',
+    options: ['bounds', 'zoom', 'queryParams', 'minWidth', 'minHeight', 'showOnCreate'],
+    required: { bounds: 'Bounds are required for chat window' },
+    settings: ({ zoom = 1, minWidth, minHeight }) => ({
+      title: 'Orvelle Chat',
+      show: false,
+      frame: false,
+      titleBarStyle: 'hidden',
+      backgroundColor: '#ffffff',
+      minWidth: minWidth || 450 * zoom,
+      minHeight: minHeight || 500 * zoom,
+      webPreferences: unthrottled,
+    }),
+    afterLoad: [zoomed, tracked({ disableAutoResize: true }), followingMoves],
+  },
+  inspector: {
+    page: 'inspector',
+    options: ['bounds', 'zoom'],
+    settings: () => ({ title: 'Orvelle Inspector', frame: false, acceptFirstMouse: true }),
+    beforeLoad: [withoutMenu],
+    afterLoad: [zoomed],
+  },
+  'sharing-notification': {
+    page: 'sharing-notification',
+    options: ['bounds', 'zoom'],
+    settings: toast,
+    beforeLoad: [withoutMenu],
+    afterLoad: [zoomed, after(200, fadedIn)],
+  },
+  'sharing-notification-popover': {
+    page: 'sharing-notification-popover',
+    options: ['bounds', 'zoom'],
+    settings: toast,
+    beforeLoad: [withoutMenu],
+    afterLoad: [zoomed, after(200, shown)],
+  },
+  /** The hint that a member may control a shared window. */
+  'remote-control-notification': {
+    page: 'remote-control-notification',
+    options: ['bounds', 'zoom'],
+    settings: () => ({ ...toast(), alwaysOnTop: false, hasShadow: false }),
+    beforeLoad: [withoutMenu],
+    afterLoad: [zoomed],
+  },
+}
+
+/** The two windows that nobody sees; the main process makes them for itself. */
+export const hiddenProcesses = {
+  'background-renderer': hiddenProcess('background-renderer'),
+  'remote-control-process': hiddenProcess('remote-control'),
+}
+
+function hiddenProcess(page: string): WindowPlan {
+  return {
+    page,
+    options: [],
+    settings: () => ({ show: false, frame: false, maximizable: false, webPreferences: unthrottled }),
+  }
+}
+
+function toast() {
+  return {
+    show: false,
+    frame: false,
+    transparent: true,
+    acceptFirstMouse: true,
+    resizable: false,
+    alwaysOnTop: true,
+    hiddenInMissionControl: true,
+  }
+}

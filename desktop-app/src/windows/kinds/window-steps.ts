@@ -1,0 +1,101 @@
+import type { BrowserWindow } from 'electron'
+import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
+import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/zoom-tracking-options.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'
+import { shareBoxShape } from './share-box-shape.ts'
+import type { WindowHandle } from '../window-handle.ts'
+
+const logger = rootLogger.namespace('window-controller')
+const zoomIntervalMs = 100
+
+export interface NewWindow {
+  handle: WindowHandle
+  window: BrowserWindow
+  /** What the opener asked for. */
+  options: WindowCreationOptions
+  windows: BrowserWindowOrvelle
+}
+
+/** One thing done to a new window; the next step waits until it is done. */
+export type WindowStep = (made: NewWindow) => unknown
+
+export async function takeSteps(made: NewWindow, steps: WindowStep[] = []): Promise<void> {
+  for (const step of steps) await step(made)
+}
+
+export const raised: WindowStep = ({ window }) => window.moveTop()
+export const shown: WindowStep = ({ window }) => window.show()
+export const shownInactive: WindowStep = ({ window }) => window.showInactive()
+export const fadedIn: WindowStep = ({ window, windows }) => windows.fadeIn(window.id)
+export const focused: WindowStep = ({ window }) => window.focus()
+export const closed: WindowStep = ({ window }) => window.close()
+export const clickThrough: WindowStep = ({ window }) => window.setIgnoreMouseEvents(true)
+export const withoutMenu: WindowStep = ({ window }) => window.removeMenu()
+export const placed: WindowStep = ({ window, options: { bounds } }) => bounds && window.setBounds(bounds)
+export const zoomed: WindowStep = ({ window, options: { zoom } }) => zoom && window.webContents.setZoomFactor(zoom)
+
+export const aspectRatioHeld: WindowStep = ({ window, options: { aspectRatio, aspectExemptSize } }) =>
+  aspectRatio && window.setAspectRatio(aspectRatio, aspectExemptSize)
+
+export const onTop =
+  (level: 'normal' | 'pop-up-menu'): WindowStep =>
+  ({ window }) =>
+    window.setAlwaysOnTop(true, level)
+
+/** A window that is made to stay on top does so among its like, not above the pop-ups. */
+export const onTopIfAsked: WindowStep = (made) => made.window.isAlwaysOnTop() && onTop('normal')(made)
+
+/** From here on the window follows the scale of its display. */
+export const tracked =
+  (how: Omit<ZoomTrackingOptions, 'wid'> = {}): WindowStep =>
+  ({ window, windows }) =>
+    windows.trackToAdjustZoom({ wid: window.id, ...how })
+
+export const trackedAtScaledSize: WindowStep = (made) => tracked({ scaledBounds: made.options.bounds })(made)
+
+/** The page's zoom follows the display already while the window is being moved. */
+export const followingMoves: WindowStep = ({ window, windows }) => {
+  let timer: NodeJS.Timeout | undefined
+  window.on('move', () => {
+    timer ??= setTimeout(() => {
+      timer = undefined
+      windows.forceUpdateZoomedWindow(window.id)
+    }, zoomIntervalMs)
+  })
+}
+
+/** The window manager may push a new window aside; by now it lets it be. */
+export const backInPlace: WindowStep = ({ window, options: { bounds } }) => {
+  if (!bounds) return
+  window.setPosition(bounds.x, bounds.y)
+  logger.info('Moved overlay into position', { bounds, windowId: window.id })
+}
+
+/** Only the frame of the share box is there; its inside shows the desktop and lets clicks through. */
+export const shapedAsFrame: WindowStep = ({ window }) => {
+  const shape = () => window.setShape(shareBoxShape(window.getBounds()))
+  window.on('resize', shape)
+  shape()
+}
+
+/** Later, without holding up the other steps; a window that has gone by then is left in peace. */
+export const after =
+  (delayMs: number, ...steps: WindowStep[]): WindowStep =>
+  (made) => {
+    setTimeout(() => takeLater(steps, made), delayMs)
+  }
+
+/** The first time that the window reports the event. */
+export const on =
+  (event: 'focus' | 'ready-to-show', ...steps: WindowStep[]): WindowStep =>
+  (made) => {
+    const source: NodeJS.EventEmitter = made.window
+    source.once(event, () => takeLater(steps, made))
+  }
+
+function takeLater(steps: WindowStep[], made: NewWindow): void {
+  if (made.window.isDestroyed()) return
+  takeSteps(made, steps).catch((error: unknown) => logger.error('Window step failed', { [errorTrackingKey]: error }))
+}

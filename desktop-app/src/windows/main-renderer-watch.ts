@@ -1,0 +1,30 @@
+import { mainClient } from '@orvelle/lib-ipc/contracts/main.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+
+const logger = rootLogger.namespace('main-renderer-watch')
+const checkIntervalMs = 5000
+
+/** Asks the background process again and again whether it still answers, and says so when it doesn't. */
+export class MainRendererWatch {
+  #client?: ReturnType<typeof mainClient>
+  #isReported = false
+
+  start(): void {
+    setInterval(() => void this.#check(), checkIntervalMs).unref()
+  }
+
+  async #check(): Promise<void> {
+    // The background process names itself a while after its page has loaded.
+    if (!this.#client && getWebContentsRegistry().get('main') === undefined) return
+    this.#client ??= mainClient()
+    try {
+      await this.#client.healthCheck()
+    } catch {
+      logger.error('Main renderer is unresponsive')
+      if (!this.#isReported) reportMessage('MAIN_RENDRER_UNRESPONSIVE: Main renderer is unresponsive')
+      this.#isReported = true
+    }
+  }
+}

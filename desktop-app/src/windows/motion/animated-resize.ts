@@ -1,0 +1,50 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import type { BrowserWindow, Size } from 'electron'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { screen } from '@orvelle/shell/electron.ts'
+import { sizeOnTheWay } from './size-on-the-way.ts'
+import { centreOf, withSize } from './window-geometry.ts'
+
+const logger = rootLogger.namespace('browser-window-orvelle')
+const stepMs = 16
+/** Out of the way of every size on the way. */
+const openMaximum = 4000
+
+export interface AnimatedResize {
+  /** A side not given stays as it is. */
+  newSize: Partial<Size>
+  /** Multiplies the sides given. */
+  zoom: number
+  durationMs: number
+  center?: boolean
+  /** Lets the window grow beyond its maximum size, which then grows with it. */
+  updateMaxSize?: boolean
+}
+
+/** Resizes a window in steps, about 60 a second, and answers at the last one. */
+export async function resizeAnimated(window: BrowserWindow, request: AnimatedResize): Promise<void> {
+  const { newSize, zoom, durationMs, center, updateMaxSize } = request
+  const from = sizeOf(window.getSize())
+  const maximum = sizeOf(window.getMaximumSize())
+  const to = {
+    width: newSize.width == null ? from.width : Math.round(newSize.width * zoom),
+    height: newSize.height == null ? from.height : Math.round(newSize.height * zoom),
+  }
+  if (updateMaxSize) window.setMaximumSize(openMaximum, openMaximum)
+
+  if (to.width !== from.width || to.height !== from.height) {
+    logger.info(`[Animation] Setting window height to: ${to.height} from: ${from.height}`)
+    const startedAt = performance.now()
+    for (let elapsedMs = 0; elapsedMs <= durationMs;) {
+      await delay(stepMs)
+      if (window.isDestroyed()) return
+      elapsedMs = performance.now() - startedAt
+      const workArea = screen.getDisplayNearestPoint(centreOf(window.getBounds())).workArea
+      window.setBounds(withSize(window.getBounds(), sizeOnTheWay(from, to, elapsedMs / durationMs), workArea))
+      if (center) window.center()
+    }
+  }
+  if (updateMaxSize) window.setMaximumSize(Math.max(maximum.width, to.width), Math.max(maximum.height, to.height))
+}
+
+const sizeOf = ([width = 0, height = 0]: number[]): Size => ({ width, height })

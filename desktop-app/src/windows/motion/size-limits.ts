@@ -1,0 +1,38 @@
+import type { BrowserWindow } from 'electron'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+
+const logger = rootLogger.namespace('browser-window-orvelle')
+
+export interface SizeLimits {
+  minWidth?: number
+  minHeight?: number
+  maxWidth?: number
+  maxHeight?: number
+}
+
+/** Applies the given limits one after the other. A window's limits come in pairs: the side not given stays as it is. */
+export function applySizeLimits(window: BrowserWindow, limits: SizeLimits): void {
+  const { maxHeight, maxWidth, minHeight, minWidth } = limits
+  const maximum = () => pairOf(window.getMaximumSize(), 3000)
+  const minimum = () => pairOf(window.getMinimumSize(), 1)
+
+  if (maxHeight != null) set('maxHeight', [maxWidth ?? maximum()[0], maxHeight])
+  if (maxWidth != null) set('maxWidth', [maxWidth, maxHeight ?? maximum()[1]])
+  if (minHeight != null) set('minHeight', [minimum()[0], minHeight])
+  if (minWidth != null) set('minWidth', [minWidth, minimum()[1]])
+
+  function set(limit: keyof SizeLimits, [width, height]: [number, number]) {
+    logger.info(`Setting bounds constraint ${limit}`, { value: limits[limit] })
+    const name = limit.startsWith('max') ? 'Max' : 'Min'
+    if (!width || !height) {
+      logger.warn(`set${name}Size called with height of ${height}. Width was ${width}. This is likely unintentional.`)
+    }
+    window[`set${name}imumSize`](Math.round(width), Math.round(height))
+  }
+}
+
+/** The window reports a side without a limit as 0. */
+const pairOf = ([width, height]: number[], unlimited: number): [number, number] => [
+  width || unlimited,
+  height || unlimited,
+]

@@ -1,0 +1,69 @@
+import type { BrowserWindow } from 'electron'
+import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/zoom-tracking-options.ts'
+import { rescaledWindow } from './rescaled-window.ts'
+
+export interface DisplayScales {
+  /** The scale of the display that a window stands on, in percent; nothing when it can't be found out. */
+  getDisplayScaleFactorForWindow(nativeWindowId: number): number | undefined
+}
+
+type Options = Partial<ZoomTrackingOptions>
+
+/** Keeps a window's size, size limits and page zoom in step with the scale of the display it stands on. */
+export class WindowZoomTracker {
+  readonly #window: BrowserWindow
+  readonly #options: Options
+  readonly #scales: DisplayScales
+  readonly #onZoomed: (zoom: number) => void
+  readonly #nativeId: number
+  /** The scale that the window was last sized for, in percent. */
+  #lastFactor = 100
+
+  constructor(window: BrowserWindow, options: Options, scales: DisplayScales, onZoomed: (zoom: number) => void) {
+    this.#window = window
+    this.#options = options
+    this.#scales = scales
+    this.#onZoomed = onZoomed
+    this.#nativeId = Number(window.getMediaSourceId().split(':')[1])
+    this.#lastFactor = this.displayScale
+    window.on('moved', this.#onMoved)
+    // A window made at a size that is already scaled only lacks its page's zoom.
+    if (!options.scaledBounds) return
+    if (window.isVisible()) this.#onFirstShown()
+    else window.once('show', this.#onFirstShown)
+  }
+
+  /** The scale of the window's display now, in percent. */
+  get displayScale(): number {
+    if (this.#window.isDestroyed()) return this.#lastFactor
+    const scale = this.#scales.getDisplayScaleFactorForWindow(this.#nativeId)
+    return scale !== undefined && scale > 0 ? scale : this.#lastFactor
+  }
+
+  /** Follows the display if its scale has changed; the overrides hold for this one time. */
+  update(overrides?: Options): void {
+    const scale = this.displayScale
+    if (scale !== this.#lastFactor) this.#applyScale(scale, { ...this.#options, ...overrides })
+  }
+
+  stop(): void {
+    this.#window.off('moved', this.#onMoved)
+    this.#window.off('show', this.#onFirstShown)
+  }
+
+  readonly #onMoved = () => this.update()
+  readonly #onFirstShown = () => this.#applyScale(this.#lastFactor, this.#options)
+
+  #applyScale(scale: number, { align = 'top-left', disableAutoResize }: Options): void {
+    const window = this.#window
+    if (window.isDestroyed() || window.webContents.isDestroyed()) return
+    const now = { bounds: window.getBounds(), minimum: window.getMinimumSize(), maximum: window.getMaximumSize() }
+    const { bounds, minimum, maximum } = rescaledWindow(now, { from: this.#lastFactor, to: scale }, align)
+    this.#lastFactor = scale
+    window.setMinimumSize(...minimum)
+    window.setMaximumSize(...maximum)
+    if (!disableAutoResize) window.setBounds(bounds)
+    window.webContents.setZoomFactor(scale / 100)
+    this.#onZoomed(scale / 100)
+  }
+}

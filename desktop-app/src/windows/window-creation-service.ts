@@ -1,0 +1,72 @@
+import assert from 'node:assert'
+import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
+import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import type { WindowCreationService as Contract } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import type { WebContentsNames } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
+import { ChatWindow } from './chat/chat-window.ts'
+import { MainRendererWatch } from './main-renderer-watch.ts'
+import type { WindowHandle } from './window-handle.ts'
+import { hiddenProcesses, windowKinds } from './kinds/window-kinds.ts'
+import { WindowMaker } from './window-maker.ts'
+import { WindowManager } from './window-manager.ts'
+import { windowSwitches } from './window-switches.ts'
+
+/** Makes every window of the application; openers drive it from then on by its id. */
+export class WindowCreationService implements Hosted<Contract> {
+  readonly chat: ChatWindow
+  readonly #registry: WebContentsNames
+  readonly #manager: WindowManager
+  readonly #maker: WindowMaker
+
+  constructor(registry: WebContentsNames, windows: BrowserWindowOrvelle) {
+    this.#registry = registry
+    this.#manager = new WindowManager(windowSwitches(process.argv))
+    this.#maker = new WindowMaker(this.#manager, windows)
+    this.chat = new ChatWindow(this.#maker, windows)
+  }
+
+  async createWindow(kind: string, options: WindowCreationOptions = {}): Promise<WindowIds> {
+    if (!isWindowKind(kind)) throw new Error(`Case missed in createWindow. Window name: ${kind}`)
+    const plan = windowKinds[kind]
+    for (const [name, error] of Object.entries(plan.required ?? {})) {
+      assert(options[name as keyof WindowCreationOptions], error)
+    }
+    const isChat = kind === 'Orvelle Chat'
+    const handle = await (isChat ? this.chat.request(options) : this.#maker.make(kind, plan, options))
+    return { bwId: handle.windowId, wcId: handle.webContentsId }
+  }
+
+  closeChatWindow(): void {
+    this.chat.close()
+  }
+
+  destroyChatWindow(): void {
+    this.chat.destroy()
+  }
+
+  hideChatWindow(): void {
+    this.chat.hide()
+  }
+
+  /** The engine's own page about its calls. */
+  async openWebrtcDebugger(): Promise<void> {
+    const { browserWindow } = this.#manager.create('webrtc-internals', { width: 800, height: 600 })
+    await browserWindow.loadURL('chrome://webrtc-internals')
+  }
+
+  async createBackgroundRenderer(): Promise<WindowHandle> {
+    const handle = await this.#maker.make('background-renderer', hiddenProcesses['background-renderer'])
+    new MainRendererWatch().start()
+    return handle
+  }
+
+  async createRemoteControlProcess(): Promise<WindowHandle> {
+    const handle = await this.#maker.make('remote-control-process', hiddenProcesses['remote-control-process'])
+    this.#registry.add('remote-control', handle.webContentsId)
+    return handle
+  }
+}
+
+const isWindowKind = (kind: string): kind is keyof typeof windowKinds => Object.hasOwn(windowKinds, kind)

@@ -1,0 +1,39 @@
+import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
+import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
+import type { WindowHandle } from './window-handle.ts'
+import type { WindowManager } from './window-manager.ts'
+import type { WindowPlan } from './kinds/window-plan.ts'
+import { takeSteps } from './kinds/window-steps.ts'
+
+/** Carries out the plan of a window's kind. */
+export class WindowMaker {
+  readonly #manager: WindowManager
+  readonly #windows: BrowserWindowOrvelle
+
+  constructor(manager: WindowManager, windows: BrowserWindowOrvelle) {
+    this.#manager = manager
+    this.#windows = windows
+  }
+
+  /** Answers once the page has loaded and every step is done; a window that doesn't get there is taken away. */
+  async make(name: string, plan: WindowPlan, requested: WindowCreationOptions = {}): Promise<WindowHandle> {
+    const options: WindowCreationOptions = Object.fromEntries(plan.options.map((name) => [name, requested[name]]))
+    const settings = plan.settings(options)
+    const handle = this.#manager.create(name, {
+      ...settings,
+      ...options.bounds,
+      webPreferences: { ...settings.webPreferences, zoomFactor: options.zoom },
+    })
+    const window = handle.browserWindow
+    const made = { handle, window, options, windows: this.#windows }
+    try {
+      await takeSteps(made, plan.beforeLoad)
+      await handle.navigateTo(plan.page, options.queryParams)
+      await takeSteps(made, plan.afterLoad)
+    } catch (error) {
+      if (!window.isDestroyed()) window.destroy()
+      throw error
+    }
+    return handle
+  }
+}

@@ -1,0 +1,75 @@
+import type { BrowserWindowConstructorOptions } from 'electron'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { windowClosedChannel } from '@orvelle/lib-ipc/rpc/wire.ts'
+import { BrowserWindow, MessageChannelMain } from '@orvelle/shell/electron.ts'
+import { isOwnPage } from './page-address.ts'
+import type { CloseResult } from './window-closed-error.ts'
+import { WindowHandle } from './window-handle.ts'
+import type { WindowSwitches } from './window-switches.ts'
+
+const logger = rootLogger.namespace('window-manager')
+
+/** Makes every window and tells the others when one has gone. */
+export class WindowManager {
+  readonly #switches: WindowSwitches
+  /** The living windows by contents id, in the order they were made. */
+  readonly #handles = new Map<number, WindowHandle>()
+
+  constructor(switches: WindowSwitches) {
+    this.#switches = switches
+  }
+
+  create(name: string, settings: BrowserWindowConstructorOptions): WindowHandle {
+    const window = new BrowserWindow(settings)
+    const handle = new WindowHandle(name, window)
+    logger.info('New window created', handle.ids)
+    this.#handles.set(handle.webContentsId, handle)
+
+    const page = window.webContents
+    page.setWindowOpenHandler(() => ({ action: 'deny' }))
+    page.on('will-navigate', (event) => {
+      if (!isOwnPage(event.url)) event.preventDefault()
+    })
+    if (this.#switches.isDirectIpc) page.on('did-finish-load', () => this.#introduce(handle))
+    if (this.#switches.debugWindows.has(name)) {
+      logger.info('Opening devtools for window', { name })
+      page.openDevTools({ mode: 'detach', title: `Orvelle - ${titleOf(name)}` })
+    }
+    void handle.whenClosed().then((result) => this.#forget(handle, result))
+    return handle
+  }
+
+  #forget(handle: WindowHandle, result: CloseResult): void {
+    this.#handles.delete(handle.webContentsId)
+    for (const other of this.#others(handle)) {
+      other.browserWindow.webContents.send(windowClosedChannel, handle.webContentsId)
+    }
+    const details = { ...handle.ids, ...result }
+    if (result.reason === 'clean-exit') logger.info('Window closed', details)
+    else logger.error('RENDERER_CRASHED render process exited', { ...details, [errorTrackingKey]: true })
+  }
+
+  /** Gives a freshly loaded window and each of the others the two ends of a message channel. */
+  #introduce(newcomer: WindowHandle): void {
+    const contactOf = ({ windowId, webContentsId, name: role }: WindowHandle) => ({ windowId, webContentsId, role })
+    const send = (to: WindowHandle, contacts: WindowHandle[], ports: Electron.MessagePortMain[]) =>
+      to.browserWindow.webContents.postMessage('ipc-registry:ports-added', contacts.map(contactOf), ports)
+
+    const others = this.#others(newcomer)
+    const channels = others.map(() => new MessageChannelMain())
+    others.forEach((other, index) => send(other, [newcomer], [channels[index]!.port1]))
+    send(
+      newcomer,
+      others,
+      channels.map(({ port2 }) => port2),
+    )
+  }
+
+  #others(handle: WindowHandle): WindowHandle[] {
+    return [...this.#handles.values()].filter((other) => other !== handle && other.isAlive)
+  }
+}
+
+/** "call-quality-dialog" as "Call Quality Dialog". */
+const titleOf = (name: string) => name.replaceAll('-', ' ').replace(/\b\w/g, (letter) => letter.toUpperCase())
