@@ -34,7 +34,7 @@ test('the first to come wins: the promise or its time limit', async () => {
 })
 
 test('polling ends with the first truthy value, a failing check or the time limit', async () => {
-  const answers = [0, Promise.resolve(false), Promise.resolve('yes')]
+  const answers: (unknown | Promise<unknown>)[] = [0, Promise.resolve(false), Promise.resolve('yes')]
   expect(await outcome(pollUntil(() => answers.shift()))).toEqual(['yes', 100])
 
   const failure = new Error('on a later tick')

@@ -32,7 +32,7 @@ export const {
 function readBuildEnvironment(): BuildEnvironment {
   // Not imported: pages load this file too, and they have no Node modules.
   const { readFileSync } = process.getBuiltinModule('node:fs')
-  const read = (path: string) => readFileSync(new URL(`../../../${path}`, import.meta.url), 'utf8')
+  const read = (path: string) => readFileSync(`${import.meta.dirname}/../../../${path}`, 'utf8')
 
   return {
     NODE_ENV: process.env.NODE_ENV ?? 'production',

@@ -11,6 +11,16 @@ const table = {
   ],
   blockedErrorText: ['', 'exact text of one harmless error that is never reported'],
   blockedErrorFile: ['', 'file of the last stack frame of that harmless error'],
+  formerDeviceIdKey: [
+    '',
+    'local storage key under which an earlier analytics client kept the device id; empty if none did',
+  ],
+  supportUrl: ['https://orvelle.example/support', 'form for requests to support'],
+  knowledgeBaseUrl: ['https://orvelle.example/docs', 'documentation for users'],
+  releaseNotesUrl: ['https://orvelle.example/releases', 'release notes'],
+  calendarAddonUrl: ['https://orvelle.example/calendar', 'calendar add-on'],
+  loginPagesHost: ['', 'host of the sign-in pages of the production cloud project; empty for the local cloud'],
+  devLoginPagesHost: ['', 'host of the sign-in pages of the development cloud project; empty for the local cloud'],
 } satisfies Record<string, readonly [default_: string | number | boolean, purpose: string]>
 
 type Widened<T> = T extends string ? string : T extends number ? number : boolean

@@ -1,0 +1,16 @@
+import { OWN_TAB_TITLE, PAIR_WINDOW_TITLE } from './app-constants.ts'
+import { installation } from './installation.ts'
+
+interface NativeWindow {
+  pid: number
+  title: string
+}
+
+/** Does the window show another member's window? */
+export function isOwnPairWindow({ pid, title }: NativeWindow): boolean {
+  return title === PAIR_WINDOW_TITLE && pid === installation().mainProcessId
+}
+
+export function isOwnTabWindow({ title }: Pick<NativeWindow, 'title'>): boolean {
+  return title === OWN_TAB_TITLE
+}

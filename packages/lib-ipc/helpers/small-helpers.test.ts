@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest'
+import { parseMediaSourceId } from './parse-media-source-id.ts'
+import { possessive } from './possessive.ts'
+import { runGuarded } from './run-guarded.ts'
+import { formatShortcut, shortcuts } from './shortcuts.ts'
+import { startHeapAlerts } from './start-heap-alerts.ts'
+
+test('shortcuts read as on the keyboard of the system', () => {
+  expect(formatShortcut(shortcuts.ToggleMic, true, false)).toBe(' (CTRL + SHIFT + M)')
+  expect(formatShortcut(shortcuts.OpenSettings, false, false)).toBe('(CTRL + ,)')
+  expect(formatShortcut(shortcuts.ToggleMic, true, true)).toBe(' (⌘⇧M)')
+})
+
+test.each([
+  ['window:4711:0', 4711],
+  ['screen:0:0', -1],
+  ['', -1],
+])('the window number in "%s" is %i', (id, number) => {
+  expect(parseMediaSourceId(id)).toBe(number)
+})
+
+test('names take an apostrophe, and an s unless they end in a small one', () => {
+  expect(['Ann', 'James', 'JAMES'].map(possessive)).toEqual(["Ann's", "James'", "JAMES's"])
+})
+
+test('a guarded call answers nothing when it fails, and says so', () => {
+  const print = vi.spyOn(console, 'error').mockReturnValue()
+  const divide = (a: bigint, b: bigint) => a / b
+  expect(runGuarded('divide', divide, 6n, 2n)).toBe(3n)
+  expect(runGuarded('divide', divide, 1n, 0n)).toBeUndefined()
+  expect(print).toHaveBeenCalledExactlyOnceWith('divide', expect.any(RangeError))
+})
+
+test('a large heap is reported once for each threshold, one a minute', () => {
+  const kilobyte = 1024
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const heap = { total_heap_size: 600_000 * kilobyte } as ReturnType<typeof import('node:v8').getHeapStatistics>
+  vi.spyOn(process.getBuiltinModule('node:v8'), 'getHeapStatistics').mockReturnValue(heap)
+  const report = vi.fn()
+  startHeapAlerts('Main Process', report)
+  vi.advanceTimersByTime(60_000)
+  expect(report.mock.calls).toEqual([['MEMORY USAGE: Main Process heap exceeded 250000 memory threshold']])
+  vi.advanceTimersByTime(600_000)
+  expect(report).toHaveBeenCalledTimes(2)
+  vi.useRealTimers()
+})

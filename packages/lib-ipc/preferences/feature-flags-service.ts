@@ -1,0 +1,39 @@
+import type { FeatureFlagsService as Contract } from '../contracts/feature-flags.ts'
+import type { FeatureFlags } from '../contracts/types/feature-flags.ts'
+import { DelegatingEventEmitter } from '../rpc/delegating-event-emitter.ts'
+import type { Hosted } from '../rpc/register-proxy.ts'
+import { loadFeatureFlags, persistFeatureFlags } from './feature-flags.ts'
+
+interface Setting {
+  flag: keyof FeatureFlags
+  value: boolean
+}
+
+/** The flags as this process knows them: stored when it started, and changed here since. */
+export class FeatureFlagsService
+  extends DelegatingEventEmitter<{ 'feature-flag-changed': [setting: Setting] }>
+  implements Hosted<Contract>
+{
+  static #instance: FeatureFlagsService | undefined
+
+  #flags = loadFeatureFlags()
+
+  static instance(): FeatureFlagsService {
+    return (this.#instance ??= new FeatureFlagsService())
+  }
+
+  setFeatureFlag({ flag, value }: Setting): void {
+    this.#flags = { ...this.#flags, [flag]: value }
+    console.log(`[feature-flags] Feature Flag '${flag}' ${value ? 'enabled' : 'disabled'}`)
+    this.emit('feature-flag-changed', { flag, value })
+    persistFeatureFlags(this.#flags)
+  }
+
+  getFeatureFlag(flag: keyof FeatureFlags): boolean {
+    return this.#flags[flag]
+  }
+
+  getFeatureFlags(): FeatureFlags {
+    return this.#flags
+  }
+}

@@ -1,0 +1,20 @@
+/** The keys that windows share in local storage; an absent one means that nothing was chosen or done yet. */
+export const LocalStorageKey = {
+  /** Device ids of the preferred camera, microphone and speakers. */
+  PREFERRED_CAMERA: 'ov-preferred-camera',
+  PREFERRED_MIC: 'ov-preferred-microphone',
+  PREFERRED_SPEAKERS: 'ov-preferred-speakers',
+  /** The time until which the feedback dialog isn't offered, in milliseconds since 1970. */
+  HIDE_FEEBACK_DIALOG: 'ov-hide-feedback-dialog',
+  /** JSON of `FeatureFlags`. */
+  FEATURE_FLAGS: 'ov-feature-flags',
+  /** JSON of the session window's bounds, as fractions of its display. */
+  SHARING_WINDOW_BOUNDS: 'ov-sharing-window-bounds',
+  /** When logs were last sent, in milliseconds since 1970. */
+  USER_LOG_SUBMISSION_TIMESTAMP: 'ov-user-log-submission-timestamp',
+  /** When the user first agreed to share a terminal, as ISO 8601; only its presence matters. */
+  DATE_OF_FIRST_SHARED_PAIRSHELL: 'ov-date-of-first-shared-pairshell',
+  /** "true" if an automatic transcription is no longer announced. */
+  TOLVANE_SUMMARY_AUTO_START_DO_NOT_REMIND: 'ov-tolvane-summary-auto-start-do-not-remind',
+} as const
+export type LocalStorageKey = (typeof LocalStorageKey)[keyof typeof LocalStorageKey]

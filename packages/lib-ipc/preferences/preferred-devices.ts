@@ -1,0 +1,22 @@
+import { LocalStorageKey } from './local-storage-key.ts'
+import { storeText } from './stored-text.ts'
+
+export interface PreferredDevices {
+  cameraDeviceId?: string
+  micDeviceId?: string
+  speakerDeviceId?: string
+}
+
+export function getPreferredDevices(): PreferredDevices {
+  const read = (key: LocalStorageKey) => localStorage.getItem(key) ?? undefined
+  return {
+    cameraDeviceId: read(LocalStorageKey.PREFERRED_CAMERA),
+    micDeviceId: read(LocalStorageKey.PREFERRED_MIC),
+    speakerDeviceId: read(LocalStorageKey.PREFERRED_SPEAKERS),
+  }
+}
+
+// Null means that there is no preference any more.
+export const setPreferredCamera = (id: string | null) => storeText(LocalStorageKey.PREFERRED_CAMERA, id)
+export const setPreferredMicrophone = (id: string | null) => storeText(LocalStorageKey.PREFERRED_MIC, id)
+export const setPreferredSpeakers = (id: string | null) => storeText(LocalStorageKey.PREFERRED_SPEAKERS, id)
