@@ -1,9 +1,9 @@
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
 import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
-import type { WindowHandle } from './window-handle.ts'
-import type { WindowManager } from './window-manager.ts'
 import type { WindowPlan } from './kinds/window-plan.ts'
 import { takeSteps } from './kinds/window-steps.ts'
+import type { WindowHandle } from './window-handle.ts'
+import type { WindowManager } from './window-manager.ts'
 
 /** Carries out the plan of a window's kind. */
 export class WindowMaker {

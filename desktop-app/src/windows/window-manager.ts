@@ -1,4 +1,4 @@
-import type { BrowserWindowConstructorOptions } from 'electron'
+import type { BrowserWindowConstructorOptions, MessagePortMain } from 'electron'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { windowClosedChannel } from '@orvelle/lib-ipc/rpc/wire.ts'
@@ -52,23 +52,23 @@ export class WindowManager {
 
   /** Gives a freshly loaded window and each of the others the two ends of a message channel. */
   #introduce(newcomer: WindowHandle): void {
-    const contactOf = ({ windowId, webContentsId, name: role }: WindowHandle) => ({ windowId, webContentsId, role })
-    const send = (to: WindowHandle, contacts: WindowHandle[], ports: Electron.MessagePortMain[]) =>
-      to.browserWindow.webContents.postMessage('ipc-registry:ports-added', contacts.map(contactOf), ports)
-
     const others = this.#others(newcomer)
-    const channels = others.map(() => new MessageChannelMain())
-    others.forEach((other, index) => send(other, [newcomer], [channels[index]!.port1]))
-    send(
-      newcomer,
-      others,
-      channels.map(({ port2 }) => port2),
-    )
+    const ports = others.map((other) => {
+      const { port1, port2 } = new MessageChannelMain()
+      addContacts(other, [newcomer], [port1])
+      return port2
+    })
+    addContacts(newcomer, others, ports)
   }
 
   #others(handle: WindowHandle): WindowHandle[] {
     return [...this.#handles.values()].filter((other) => other !== handle && other.isAlive)
   }
+}
+
+function addContacts(window: WindowHandle, contacts: WindowHandle[], ports: MessagePortMain[]): void {
+  const records = contacts.map(({ windowId, webContentsId, name: role }) => ({ windowId, webContentsId, role }))
+  window.browserWindow.webContents.postMessage('ipc-registry:ports-added', records, ports)
 }
 
 /** "call-quality-dialog" as "Call Quality Dialog". */

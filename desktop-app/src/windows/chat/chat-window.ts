@@ -4,13 +4,13 @@ import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/win
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { app } from '@orvelle/shell/electron.ts'
 import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'
-import { ChatBatches } from './chat-batches.ts'
-import { isOtherRoom } from './is-other-room.ts'
+import { windowKinds } from '../kinds/window-kinds.ts'
+import type { NewWindow } from '../kinds/window-steps.ts'
 import { sessionWindowPage } from '../session-window-page.ts'
 import type { WindowHandle } from '../window-handle.ts'
-import { windowKinds } from '../kinds/window-kinds.ts'
 import type { WindowMaker } from '../window-maker.ts'
-import type { NewWindow } from '../kinds/window-steps.ts'
+import { ChatBatches } from './chat-batches.ts'
+import { isOtherRoom } from './is-other-room.ts'
 
 const logger = rootLogger.namespace('window-controller')
 const kind = 'Orvelle Chat'

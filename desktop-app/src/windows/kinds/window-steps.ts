@@ -4,8 +4,8 @@ import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/zoom-
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'
-import { shareBoxShape } from './share-box-shape.ts'
 import type { WindowHandle } from '../window-handle.ts'
+import { shareBoxShape } from './share-box-shape.ts'
 
 const logger = rootLogger.namespace('window-controller')
 const zoomIntervalMs = 100
