@@ -1,20 +1,19 @@
+import { type Tolvane, tolvaneClient } from '../contracts/tolvane.ts'
 import type { LogProcessor, LogRecord } from './log-record.ts'
-import type { Logger } from './logger.ts'
+import { rootLogger } from './logger.ts'
 
-interface UploadService {
-  uploadLog(record: LogRecord): Promise<unknown>
-}
+type UploadService = Pick<Tolvane, 'uploadLog'>
 
 const ownNamespace = 'tolvane-ipc-client'
 
 /** Hands records to the background process, which uploads them, and doesn't wait for the answer. */
 export class IpcLogUploader implements LogProcessor {
   readonly #connect: () => UploadService
-  readonly #logger: Logger
+  readonly #logger: typeof rootLogger
   #service: UploadService | undefined
 
   /** `connect` throws while the background process can't be found; the next record then tries again. */
-  constructor(connect: () => UploadService, logger: Logger) {
+  constructor(connect: () => UploadService = tolvaneClient, logger = rootLogger) {
     this.#connect = connect
     this.#logger = logger.namespace(ownNamespace)
   }
@@ -24,7 +23,7 @@ export class IpcLogUploader implements LogProcessor {
     if (record.owner.includes(ownNamespace)) return
     try {
       this.#service ??= this.#connect()
-      this.#service.uploadLog(record).catch(() => undefined)
+      this.#service.uploadLog(record).catch(() => undefined) // the record is in the log file anyway
     } catch (error) {
       this.#logger.error('Failed to send log message over IPC', {
         failedLogMessage: record.message,
