@@ -29,9 +29,9 @@ export function registerProxy<Service>(
   servers.set(channel, server)
   transport.listen(channel, (sender, request, correlationId) => {
     if (sender !== undefined && namesAnotherSender(request, sender)) return
-    const { requesterWebContentsId } = request as RpcRequest
+    const requester = sender ?? (request as RpcRequest | undefined)?.requesterWebContentsId
     server
-      .handle(request as RpcRequest, sender ?? requesterWebContentsId, correlationId as string)
+      .handle(request as RpcRequest, requester, correlationId as string)
       .catch((error: unknown) => console.error('[orvelle-ipc]', error))
   })
   return () => {

@@ -1,7 +1,6 @@
 /** An error as plain data. */
 export type SerializedError = Record<string, unknown>
 
-const standardFields = ['name', 'message', 'stack', 'code', 'cause'] as const
 const standardKinds = [
   'EvalError',
   'RangeError',
@@ -31,9 +30,14 @@ export function serializeError(failure: unknown): SerializedError {
 
 /** The part of an error that always travels, for errors with fields that the channel refuses. */
 export function serializeErrorBriefly(failure: unknown): SerializedError {
-  const { name, message, stack, code } = asError(failure) as Error & { code?: unknown }
-  const fields = Object.entries({ name, message, stack, code }).filter(([, value]) => value != null)
+  const fields = Object.entries(standardFieldsOf(asError(failure))).filter(([key]) => key !== 'cause')
   return Object.fromEntries(fields.map(([key, value]) => [key, typeof value === 'number' ? value : String(value)]))
+}
+
+/** What an error has without listing it. */
+function standardFieldsOf(error: Error): Fields {
+  const { name, message, stack, code, cause } = error as Error & { code?: unknown }
+  return Object.fromEntries(Object.entries({ name, message, stack, code, cause }).filter(([, value]) => value != null))
 }
 
 function toPlain(value: unknown, path: unknown[]): unknown {
@@ -45,15 +49,10 @@ function toPlain(value: unknown, path: unknown[]): unknown {
   if (Array.isArray(value)) {
     return value.filter((item) => typeof item !== 'function').map((item) => toPlain(item, inner))
   }
+  // Maps, dates and the like are the channel's business.
   const isRecord = Object.prototype.toString.call(value) === '[object Object]'
   if (!isRecord && !isError(value)) return value
-  const fields = Object.entries(value)
-  if (isError(value)) {
-    const error: Fields = value
-    fields.push(
-      ...standardFields.filter((key) => error[key] != null).map((key) => [key, error[key]] as [string, unknown]),
-    )
-  }
+  const fields = Object.entries(isError(value) ? { ...value, ...standardFieldsOf(value) } : value)
   return Object.fromEntries(
     fields.filter(([, field]) => typeof field !== 'function').map(([key, field]) => [key, toPlain(field, inner)]),
   )
@@ -69,7 +68,7 @@ export function rebuildError(value: unknown): Error {
     const isNestedError = isObject(field) && ['name', 'message', 'stack'].every((part) => part in field)
     Object.defineProperty(error, key, {
       value: isNestedError ? rebuildError(field) : field,
-      enumerable: !(standardFields as readonly string[]).includes(key) || key === 'code',
+      enumerable: !['name', 'message', 'stack', 'cause'].includes(key),
       configurable: true,
       writable: true,
     })
@@ -78,7 +77,16 @@ export function rebuildError(value: unknown): Error {
 }
 
 function nonError(value: unknown): Error {
-  const error = new Error(JSON.stringify(value) ?? String(value))
+  const error = new Error(textOf(value))
   error.name = 'NonError'
   return error
+}
+
+function textOf(value: unknown): string {
+  try {
+    return JSON.stringify(value) ?? String(value)
+  } catch {
+    // A loop or a big integer has no JSON.
+    return String(value)
+  }
 }
