@@ -1,0 +1,20 @@
+import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+
+const hashLength = 32
+
+/** Takes as much time and memory as an attacker shall need for each guess, off the main thread. */
+const hash = (password: string, salt: Buffer) =>
+  new Promise<Buffer>((resolve, reject) => {
+    scrypt(password.normalize('NFKC'), salt, hashLength, (error, key) => (error ? reject(error) : resolve(key)))
+  })
+
+/** The text by which a password is kept: its salt and its hash. */
+export async function hashPassword(password: string): Promise<string> {
+  const salt = randomBytes(16)
+  return `${salt.toString('hex')}:${(await hash(password, salt)).toString('hex')}`
+}
+
+export async function isPassword(password: string, kept: string): Promise<boolean> {
+  const [salt, wanted] = kept.split(':').map((part) => Buffer.from(part, 'hex'))
+  return timingSafeEqual(wanted!, await hash(password, salt!))
+}

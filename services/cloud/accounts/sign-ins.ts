@@ -1,0 +1,71 @@
+import { RequestError } from '../http/request-error.ts'
+import type { Account, Accounts } from './accounts.ts'
+import type { SignedTokens } from './signed-tokens.ts'
+
+/** Who sent a request, as an identity token proved it, and until when that holds (ms). */
+export interface Caller {
+  uid: string
+  until: number
+}
+
+const identitySeconds = 3600
+
+/** Turns a proven account into the tokens that the SDK keeps and sends along, and those back into a caller. */
+export class SignIns {
+  readonly #accounts: Accounts
+  readonly #tokens: SignedTokens
+
+  constructor(accounts: Accounts, tokens: SignedTokens) {
+    this.#accounts = accounts
+    this.#tokens = tokens
+  }
+
+  begin(account: Account, provider: string) {
+    return {
+      idToken: this.#identityToken(account, provider),
+      refreshToken: this.#tokens.sign({ use: 'refresh', sub: account.uid, provider, since: Date.now() }),
+      expiresIn: String(identitySeconds),
+      localId: account.uid,
+      email: account.email,
+    }
+  }
+
+  renew(refreshToken: string) {
+    const claims = this.#tokens.read(refreshToken, 'refresh')
+    const account = this.#accounts.get(String(claims?.sub))
+    if (!claims || !account) throw new RequestError('INVALID_ARGUMENT', 'INVALID_REFRESH_TOKEN')
+    if (Number(claims.since) < account.signInsSince) throw new RequestError('INVALID_ARGUMENT', 'TOKEN_EXPIRED')
+    const token = this.#identityToken(account, String(claims.provider))
+    return {
+      access_token: token,
+      id_token: token,
+      expires_in: String(identitySeconds),
+      token_type: 'Bearer',
+      refresh_token: refreshToken,
+      user_id: account.uid,
+    }
+  }
+
+  /** The caller that an identity token names; nobody without a token. One that is no good is refused. */
+  identify(token: string | undefined): Caller | undefined {
+    if (!token) return undefined
+    const claims = this.#tokens.read(token, 'identity')
+    if (!claims) throw new RequestError('UNAUTHENTICATED', 'The identity token is not valid or has run out')
+    return { uid: String(claims.sub), until: Number(claims.exp) * 1000 }
+  }
+
+  #identityToken(account: Account, provider: string): string {
+    return this.#tokens.sign(
+      {
+        use: 'identity',
+        sub: account.uid,
+        user_id: account.uid,
+        auth_time: Math.floor(Date.now() / 1000),
+        email: account.email,
+        email_verified: account.emailVerified,
+        firebase: { identities: {}, sign_in_provider: provider },
+      },
+      identitySeconds,
+    )
+  }
+}

@@ -1,0 +1,58 @@
+import { DocumentIndex } from '../documents/document-index.ts'
+import type { Documents } from '../documents/documents.ts'
+import type { Data } from '../documents/plain.ts'
+import type { Friendship, Room } from './records.ts'
+
+/** Who has to do with whom, through the rooms they share or by friendship. */
+export class Circle {
+  readonly #documents: Documents
+  readonly #rooms: DocumentIndex
+  readonly #friendships: DocumentIndex
+
+  constructor(documents: Documents) {
+    this.#documents = documents
+    this.#rooms = new DocumentIndex(documents, 'orvelles', textsIn('members'))
+    this.#friendships = new DocumentIndex(documents, 'friendships', textsIn('users'))
+  }
+
+  roomsOf(uid: string): Room[] {
+    return this.#rooms.get(uid).map(({ data }) => data as unknown as Room)
+  }
+
+  /** Everybody who shares a room with the person, is a friend, asked to be one, or was met in a session. */
+  around(uid: string): Set<string> {
+    const people = new Set(this.roomsOf(uid).flatMap(({ members }) => members))
+    for (const { data } of this.#friendships.get(uid)) {
+      for (const other of (data as unknown as Friendship).users) people.add(other)
+    }
+    people.delete(uid)
+    return people
+  }
+
+  shareRoom(uid: string, other: string): boolean {
+    return this.roomsOf(uid).some(({ members }) => members.includes(other))
+  }
+
+  know(uid: string, other: string): boolean {
+    return uid !== other && (this.friendship(uid, other).status === 'accepted' || this.shareRoom(uid, other))
+  }
+
+  friendship(uid: string, other: string): Friendship {
+    const stored = this.#documents.get(friendshipPath(uid, other))?.data
+    return (stored as Friendship | undefined) ?? { users: [uid, other], status: 'not-requested' }
+  }
+
+  changeFriendship(uid: string, other: string, changes: Partial<Friendship>): Friendship {
+    const friendship = { ...this.friendship(uid, other), ...changes }
+    this.#documents.put(friendshipPath(uid, other), friendship)
+    return friendship
+  }
+}
+
+/** Both see the same record, whoever asks. */
+const friendshipPath = (uid: string, other: string) => `friendships/${[uid, other].sort().join('~')}`
+
+const textsIn = (field: string) => (data: Data) => {
+  const list = data[field]
+  return Array.isArray(list) ? list.filter((one) => typeof one === 'string') : []
+}

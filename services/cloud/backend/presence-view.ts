@@ -1,0 +1,49 @@
+import type { CallEntry } from './calls.ts'
+import type { Friendship, Profile, Room } from './records.ts'
+
+/** What the backend knows when it draws up somebody's view of his collaborators. */
+export interface PresenceFacts {
+  profileOf: (uid: string) => Profile
+  isOnline: (uid: string) => boolean
+  /** Who is in the room's session now. */
+  presentIn: (room: string) => Set<string>
+  roomsOf: (uid: string) => Room[]
+  around: (uid: string) => Set<string>
+  friendship: (uid: string, other: string) => Friendship
+  callsOf: (uid: string) => { incoming: CallEntry[]; outgoing: CallEntry[] }
+}
+
+/** One person's `user-presence` document: collaborators, rooms with people in them, and calls. */
+export function drawPresenceView(uid: string, facts: PresenceFacts) {
+  const rooms = facts.roomsOf(uid)
+  const friends = [...facts.around(uid)].map((other) => {
+    const { status, requester, lastMet = 0 } = facts.friendship(uid, other)
+    const shared = rooms.filter(({ members }) => members.includes(other))
+    // Where someone is shows to friends and to members of a common room; a room's id only to its members.
+    const isClose = status === 'accepted' || shared.length > 0
+    // Whoever invites a stranger by his address learns no more than that until he agrees.
+    const isStranger = !isClose && !lastMet && requester === uid
+    const profile = facts.profileOf(other)
+    const friend = {
+      ...faceOf(isStranger ? { uid: other } : profile),
+      email: profile.email ?? null,
+      status: isClose ? statusOf(other, facts) : 'offline',
+      fav: { status, ...(requester && { requester }) },
+      lastMet,
+      activeOrvelles: shared.filter(({ id }) => facts.presentIn(id).has(other)).map(({ id }) => ({ orvelleId: id })),
+    }
+    return [other, friend] as const
+  })
+  const active = rooms.flatMap(({ id }) => {
+    const users = [...facts.presentIn(id)].filter((other) => other !== uid).map((other) => facts.profileOf(other))
+    return users.length ? [[id, { users: users.map(faceOf) }] as const] : []
+  })
+  return { friends: Object.fromEntries(friends), activeOrvelles: Object.fromEntries(active), calls: facts.callsOf(uid) }
+}
+
+const faceOf = ({ uid, name, photo }: Profile) => ({ uid, name: name ?? null, photo: photo ?? null })
+
+function statusOf(uid: string, facts: PresenceFacts): string {
+  if (!facts.isOnline(uid)) return 'offline'
+  return facts.roomsOf(uid).some(({ id }) => facts.presentIn(id).has(uid)) ? 'in-session' : 'available'
+}

@@ -1,0 +1,90 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { Documents } from '../documents/documents.ts'
+import type { Realtime } from '../realtime/realtime.ts'
+import type { Tree } from '../realtime/tree.ts'
+import { Calls } from './calls.ts'
+import type { Circle } from './circle.ts'
+import { drawPresenceView, type PresenceFacts } from './presence-view.ts'
+import type { Friendship, Profile, Room } from './records.ts'
+import { peopleIn } from './sessions.ts'
+
+/** Keeps everybody's `user-presence` document true: whatever changes, those who see it get a new one. */
+export class Presence {
+  readonly #documents: Documents
+  readonly #circle: Circle
+  readonly #calls: Calls
+  readonly #facts: PresenceFacts
+  readonly #due = new Set<string>()
+
+  constructor(documents: Documents, realtime: Realtime, circle: Circle) {
+    this.#documents = documents
+    this.#circle = circle
+    this.#calls = new Calls(documents, (people) => this.#renew(people))
+    this.#facts = {
+      profileOf: (uid) => (documents.get(`users/${uid}`)?.data as Profile | undefined) ?? { uid },
+      isOnline: (uid) => isOnline(realtime.get(`users-online/${uid}`)),
+      presentIn: (room) => peopleIn(realtime.get(`orvelle-sessions/${room}`)),
+      roomsOf: (uid) => circle.roomsOf(uid),
+      around: (uid) => circle.around(uid),
+      friendship: (uid, other) => circle.friendship(uid, other),
+      callsOf: (uid) => this.#calls.of(uid),
+    }
+    this.#follow(documents, realtime)
+    for (const { id } of documents.list('users')) this.#renew([id])
+  }
+
+  end(): void {
+    this.#calls.end()
+  }
+
+  #follow(documents: Documents, realtime: Realtime): void {
+    documents.watch('users', (changes) => {
+      for (const { before, after } of changes) {
+        const uid = (after ?? before)!.id
+        if (['name', 'email', 'photo'].some((field) => before?.data[field] !== after?.data[field])) this.#show(uid)
+      }
+    })
+    documents.watch('orvelles', (changes) => {
+      for (const { before, after } of changes) {
+        const [were, are] = [before, after].map((room) => (room?.data as unknown as Room | undefined)?.members ?? [])
+        if (!isDeepStrictEqual(were, are)) this.#renew([...were!, ...are!])
+      }
+    })
+    documents.watch('friendships', (changes) => {
+      for (const { after } of changes) if (after) this.#renew((after.data as unknown as Friendship).users)
+    })
+    realtime.watchKind('users-online', (uid, before, after) => {
+      if (isOnline(before) !== isOnline(after)) this.#show(uid)
+    })
+    realtime.watchKind('orvelle-sessions', (_room, before, after) => {
+      const [were, are] = [peopleIn(before), peopleIn(after)]
+      for (const uid of new Set([...were, ...are])) if (were.has(uid) !== are.has(uid)) this.#show(uid)
+    })
+  }
+
+  /** Something about this person changed: for himself and for all who see him. */
+  #show(uid: string): void {
+    this.#renew([uid, ...this.#circle.around(uid)])
+  }
+
+  /** Draws these people's views anew, once for all changes of this turn. */
+  #renew(people: Iterable<string>): void {
+    if (!this.#due.size) setImmediate(() => this.#draw())
+    for (const uid of people) this.#due.add(uid)
+  }
+
+  #draw(): void {
+    const due = [...this.#due]
+    this.#due.clear()
+    for (const uid of due) {
+      if (!this.#documents.get(`users/${uid}`)) continue
+      const path = `user-presence/${uid}`
+      const view = drawPresenceView(uid, this.#facts)
+      if (!isDeepStrictEqual(this.#documents.get(path)?.data, view)) this.#documents.put(path, view)
+    }
+  }
+}
+
+function isOnline(devices: Tree): boolean {
+  return Object.values((devices ?? {}) as Record<string, { online?: boolean }>).some((device) => device.online === true)
+}

@@ -1,0 +1,22 @@
+import type { Realtime } from '../realtime/realtime.ts'
+import type { Tree } from '../realtime/tree.ts'
+import type { Circle } from './circle.ts'
+import type { Session } from './records.ts'
+
+/** Who is in the session that this record tells of. */
+export const peopleIn = (session: Tree): Set<string> =>
+  new Set(Object.values((session as Session | null)?.active ?? {}).map(({ uid }) => uid))
+
+/** Ends a room's session with its last member, so that the next one starts anew, and notes who met whom. */
+export function tendSessions(realtime: Realtime, circle: Circle): void {
+  realtime.watchKind('orvelle-sessions', (room, before, after) => {
+    const [were, are] = [peopleIn(before), peopleIn(after)]
+    if (after !== null && !are.size) realtime.set(`orvelle-sessions/${room}`, null)
+    for (const newcomer of are) {
+      if (were.has(newcomer)) continue
+      for (const other of are) {
+        if (other !== newcomer) circle.changeFriendship(newcomer, other, { lastMet: Date.now() })
+      }
+    }
+  })
+}

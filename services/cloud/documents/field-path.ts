@@ -1,0 +1,23 @@
+import { checkFieldName, type Fields, type Value } from './value.ts'
+
+/** The names that a path such as a.`b.c` is made of. */
+export function parseFieldPath(path: string): string[] {
+  const parts = path.matchAll(/`((?:[^`\\]|\\.)*)`|([^.]+)/g)
+  return [...parts].map(([, quoted, plain]) => checkFieldName(quoted?.replace(/\\(.)/g, '$1') ?? plain!))
+}
+
+export function getField(fields: Fields, path: string[]): Value | undefined {
+  let value: Value | undefined = { mapValue: { fields } }
+  for (const name of path) value = value?.mapValue?.fields?.[name]
+  return value
+}
+
+/** A copy of the fields with one value replaced or, for nothing, removed. Records on the way there are made. */
+export function withField(fields: Fields, path: string[], value: Value | undefined): Fields {
+  const [name, ...rest] = path as [string, ...string[]]
+  const inner = fields[name]?.mapValue?.fields
+  if (rest.length && !inner && !value) return fields
+  const replacement = rest.length ? { mapValue: { fields: withField(inner ?? {}, rest, value) } } : value
+  const others = Object.entries(fields).filter(([other]) => other !== name)
+  return Object.fromEntries(replacement ? [...others, [name, replacement]] : others)
+}

@@ -1,0 +1,142 @@
+import { isRecord, type JsonRecord, listOf, recordOf, textOf } from '../http/parse.ts'
+import { type Access, refusal } from '../rules/access.ts'
+import type { Change, Documents, StoredDocument } from './documents.ts'
+import { type Name, parseName } from './name.ts'
+import { parseQuery, type Query } from './query.ts'
+
+/** A document or a query whose state a client follows. */
+interface Target {
+  id: number
+  root: string
+  matches: (document: StoredDocument) => boolean
+  /** The paths that the client holds for it. */
+  held: Set<string>
+  stop: () => void
+}
+
+const permissionDenied = 7 // as gRPC counts its status codes
+
+/** One client's listeners: each target's first state, then its changes, and a point in time after each round. */
+export class ListenStream {
+  readonly #documents: Documents
+  readonly #access: Access
+  readonly #uid: string | undefined
+  readonly #send: (message: object) => void
+  readonly #targets = new Map<number, Target>()
+  #isRoundOpen = false
+
+  constructor(documents: Documents, access: Access, uid: string | undefined, send: (message: object) => void) {
+    this.#documents = documents
+    this.#access = access
+    this.#uid = uid
+    this.#send = send
+  }
+
+  receive(message: JsonRecord): void {
+    if (typeof message.removeTarget === 'number') this.#remove(message.removeTarget)
+    if (isRecord(message.addTarget)) this.#add(message.addTarget)
+  }
+
+  end(): void {
+    for (const target of this.#targets.values()) target.stop()
+  }
+
+  #add({ targetId, query, documents, resumeToken }: JsonRecord): void {
+    const id = Number(targetId)
+    const { root, path, matches, first } = query ? this.#openQuery(query) : this.#openDocument(documents)
+    if (!first) {
+      const cause = { code: permissionDenied, message: refusal(path).message }
+      this.#send({ targetChange: { targetChangeType: 'REMOVE', targetIds: [id], cause } })
+      return
+    }
+    const target: Target = { id, root, matches, held: new Set(), stop: () => undefined }
+    target.stop = this.#documents.watch(path, (changes) => this.#tell(target, changes))
+    this.#targets.get(id)?.stop()
+    this.#targets.set(id, target)
+
+    const since = typeof resumeToken === 'string' ? Buffer.from(resumeToken, 'base64').toString() : ''
+    this.#send({ targetChange: { targetChangeType: 'ADD', targetIds: [id] } })
+    if (!since) this.#send({ targetChange: { targetChangeType: 'RESET', targetIds: [id] } })
+    for (const document of first) {
+      target.held.add(document.path)
+      if (document.updateTime > since) this.#sendDocument(target, document)
+    }
+    // A client that comes back gets the news only. When its count then differs, something went, and it asks anew.
+    if (since) this.#send({ filter: { targetId: id, count: first.length } })
+    this.#send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [id], ...this.#moment() } })
+    this.#closeRound()
+  }
+
+  #openQuery(given: unknown) {
+    const { parent, structuredQuery } = recordOf(given, 'query')
+    const name = parseName(parent)
+    const query: Query = parseQuery(name.path, structuredQuery)
+    const matches = (document: StoredDocument) => query.matches(document.fields) && this.#mayGet(document)
+    const mayList = this.#access.mayList(this.#uid, query.collection)
+    const first = mayList ? this.#documents.list(query.collection).filter(matches) : undefined
+    return { root: name.root, path: query.collection, matches, first }
+  }
+
+  #openDocument(given: unknown) {
+    const name: Name = parseName(textOf(listOf(recordOf(given, 'documents').documents, 'documents')[0], 'a name'))
+    const document = this.#documents.get(name.path)
+    const mayGet = this.#access.mayGet(this.#uid, name.path, document)
+    const first = mayGet ? [document].filter((found) => found !== undefined) : undefined
+    return { ...name, matches: (found: StoredDocument) => this.#mayGet(found), first }
+  }
+
+  #mayGet(document: StoredDocument): boolean {
+    return this.#access.mayGet(this.#uid, document.path, document)
+  }
+
+  #remove(id: number): void {
+    this.#targets.get(id)?.stop()
+    this.#targets.delete(id)
+    this.#send({ targetChange: { targetChangeType: 'REMOVE', targetIds: [id] } })
+  }
+
+  #tell(target: Target, changes: Change[]): void {
+    for (const { path, after, time } of changes) {
+      if (after && target.matches(after)) {
+        target.held.add(path)
+        this.#sendDocument(target, after)
+      } else if (target.held.delete(path)) this.#sendGone(target, path, after, time)
+      else continue
+      this.#closeRound()
+    }
+  }
+
+  #sendDocument(target: Target, document: StoredDocument): void {
+    this.#send({ documentChange: { document: toWire(target, document), targetIds: [target.id] } })
+  }
+
+  /** To someone who may no longer read a document, it is as good as deleted: he isn't shown what it says now. */
+  #sendGone(target: Target, path: string, document: StoredDocument | undefined, readTime: string): void {
+    const removedTargetIds = [target.id]
+    if (document && this.#mayGet(document)) {
+      this.#send({ documentChange: { document: toWire(target, document), removedTargetIds } })
+    } else this.#send({ documentDelete: { document: `${target.root}/${path}`, readTime, removedTargetIds } })
+  }
+
+  /** Clients show changes at the next point in time; one follows when every target has told its part. */
+  #closeRound(): void {
+    if (this.#isRoundOpen) return
+    this.#isRoundOpen = true
+    queueMicrotask(() => {
+      this.#isRoundOpen = false
+      this.#send({ targetChange: this.#moment() })
+    })
+  }
+
+  #moment() {
+    const readTime = this.#documents.now()
+    return { readTime, resumeToken: Buffer.from(readTime).toString('base64') }
+  }
+}
+
+const toWire = ({ root }: { root: string }, { path, fields, createTime, updateTime }: StoredDocument) => ({
+  name: `${root}/${path}`,
+  fields,
+  createTime,
+  updateTime,
+})

@@ -1,0 +1,84 @@
+import { isRecord, listOf, recordOf } from '../http/parse.ts'
+import { RequestError } from '../http/request-error.ts'
+import { getField, parseFieldPath, withField } from './field-path.ts'
+import { parseName } from './name.ts'
+import { type Fields, isEqual, parseFields, parseValue, type Value } from './value.ts'
+
+type Transform = { path: string[]; kind: 'server-time' } | { path: string[]; kind: 'add' | 'remove'; elements: Value[] }
+
+/** One change that a client asks for. */
+export interface Write {
+  path: string
+  /** Nothing for a write that deletes. */
+  fields?: Fields
+  /** The fields that it means; without a list it replaces the document. */
+  mask?: string[][]
+  transforms: Transform[]
+  /** What the writer believes about the document; it was changed by another when that is no longer so. */
+  expects: { exists?: boolean; updateTime?: string }
+  /** A transaction only read this document: check what it expects and change nothing. */
+  isCheck: boolean
+}
+
+export function parseWrite(given: unknown): Write {
+  const write = recordOf(given, 'a write')
+  const update = isRecord(write.update) ? write.update : undefined
+  const mask = isRecord(write.updateMask) ? listOf(write.updateMask.fieldPaths, 'fieldPaths') : undefined
+  const expects = isRecord(write.currentDocument) ? write.currentDocument : {}
+  return {
+    path: parseName(update?.name ?? write.delete ?? write.verify).path,
+    ...(update && { fields: parseFields(update.fields) }),
+    ...(mask && { mask: mask.map((path) => parseFieldPath(String(path))) }),
+    transforms: listOf(write.updateTransforms, 'updateTransforms').map(parseTransform),
+    expects: {
+      ...(typeof expects.exists === 'boolean' && { exists: expects.exists }),
+      ...(typeof expects.updateTime === 'string' && { updateTime: expects.updateTime }),
+    },
+    isCheck: write.verify !== undefined,
+  }
+}
+
+function parseTransform(given: unknown): Transform {
+  const transform = recordOf(given, 'a transform')
+  const path = parseFieldPath(String(transform.fieldPath))
+  if (transform.setToServerValue === 'REQUEST_TIME') return { path, kind: 'server-time' }
+  const elements = (list: unknown) =>
+    (isRecord(list) ? listOf(list.values, 'values') : []).map((one) => parseValue(one))
+  if (transform.appendMissingElements) return { path, kind: 'add', elements: elements(transform.appendMissingElements) }
+  if (transform.removeAllFromArray) return { path, kind: 'remove', elements: elements(transform.removeAllFromArray) }
+  throw new RequestError('UNIMPLEMENTED', `The local cloud can't do ${Object.keys(transform).join(', ')}`)
+}
+
+/** Refuses a write whose writer believes something else than what is stored. */
+export function checkExpectation({ path, expects }: Write, updateTime: string | undefined): void {
+  if (expects.exists === true && !updateTime) throw new RequestError('NOT_FOUND', `No document to update: ${path}`)
+  if (expects.exists === false && updateTime) throw new RequestError('ALREADY_EXISTS', `Already there: ${path}`)
+  if (expects.updateTime && expects.updateTime !== updateTime) {
+    throw new RequestError('FAILED_PRECONDITION', `${path} was changed by another meanwhile`)
+  }
+}
+
+/** The document's fields after a write that isn't a deletion, and what its transforms answer. */
+export function applyWrite(write: Write, before: Fields | undefined, time: string): [Fields, Value[]] {
+  const given = write.fields ?? {}
+  let fields = given
+  if (write.mask) {
+    fields = before ?? {}
+    for (const path of write.mask) fields = withField(fields, path, getField(given, path))
+  }
+  const results = write.transforms.map((transform): Value => {
+    if (transform.kind === 'server-time') {
+      fields = withField(fields, transform.path, { timestampValue: time })
+      return { timestampValue: time }
+    }
+    const list = getField(fields, transform.path)?.arrayValue?.values ?? []
+    const isIn = (values: Value[]) => (value: Value) => values.some((other) => isEqual(other, value))
+    const values =
+      transform.kind === 'add'
+        ? [...list, ...transform.elements.filter((element) => !isIn(list)(element))]
+        : list.filter((element) => !isIn(transform.elements)(element))
+    fields = withField(fields, transform.path, { arrayValue: { values } })
+    return { nullValue: null }
+  })
+  return [fields, results]
+}

@@ -1,0 +1,32 @@
+import type { Accounts } from '../accounts/accounts.ts'
+import type { Circle } from '../backend/circle.ts'
+import type { Documents } from '../documents/documents.ts'
+import type { JsonRecord } from '../http/parse.ts'
+import type { Outbox } from '../outbox/outbox.ts'
+import type { Realtime } from '../realtime/realtime.ts'
+
+/** What the functions work with. */
+export interface Cloud {
+  accounts: Accounts
+  documents: Documents
+  realtime: Realtime
+  circle: Circle
+  outbox: Outbox
+  conference: ConferenceServer
+}
+
+/** Where the conference server is, and the key that it trusts. */
+export interface ConferenceServer {
+  address: string
+  key: string
+}
+
+export interface FunctionCall {
+  /** The signed-in caller. */
+  uid: string
+  query: URLSearchParams
+  body: JsonRecord
+}
+
+/** Answers a text as it stands and anything else as JSON. */
+export type CloudFunction = (call: FunctionCall, cloud: Cloud) => unknown

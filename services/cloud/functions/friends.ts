@@ -1,0 +1,28 @@
+import type { Friendship } from '../backend/records.ts'
+import { textOf } from '../http/parse.ts'
+import { RequestError } from '../http/request-error.ts'
+import type { CloudFunction } from './cloud-function.ts'
+
+/** What both applications show of a friendship. */
+const forClient = ({ status, requester }: Friendship) => ({ status, ...(requester && { requester }) })
+
+/** Asks somebody whom the caller has met to be his friend. Two who ask each other are friends at once. */
+export const friendRequest: CloudFunction = ({ uid, body }, { circle }) => {
+  const friend = textOf(body.friendUid, 'friendUid')
+  if (!circle.around(uid).has(friend)) throw new RequestError('PERMISSION_DENIED', 'You have not met this person')
+  const { status, requester } = circle.friendship(uid, friend)
+  if (status === 'accepted' || requester === uid) return forClient(circle.friendship(uid, friend))
+  const answer = status === 'requested' ? 'accepted' : 'requested'
+  return forClient(circle.changeFriendship(uid, friend, { status: answer, requester: requester ?? uid }))
+}
+
+export const friendRequestAnswer: CloudFunction = ({ uid, body }, { circle }) => {
+  const requester = textOf(body.requesterUid, 'requesterUid')
+  const friendship = circle.friendship(uid, requester)
+  if (friendship.status !== 'requested' || friendship.requester !== requester) {
+    throw new RequestError('NOT_FOUND', 'There is no request to answer')
+  }
+  if (body.status === 'accepted') return forClient(circle.changeFriendship(uid, requester, { status: 'accepted' }))
+  const refused = { status: 'not-requested', requester: undefined } as const
+  return forClient(circle.changeFriendship(uid, requester, refused))
+}

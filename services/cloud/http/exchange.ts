@@ -1,0 +1,30 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { RequestError } from './request-error.ts'
+
+/** One request and the way to answer it. */
+export interface Exchange {
+  request: IncomingMessage
+  response: ServerResponse
+  url: URL
+}
+
+const largestBody = 16 * 1024 * 1024
+
+export async function readBody(request: IncomingMessage): Promise<Buffer> {
+  const parts: Buffer[] = []
+  let size = 0
+  for await (const part of request as AsyncIterable<Buffer>) {
+    size += part.length
+    if (size > largestBody) throw new RequestError('INVALID_ARGUMENT', 'The request is too large')
+    parts.push(part)
+  }
+  return Buffer.concat(parts)
+}
+
+export async function readText(request: IncomingMessage): Promise<string> {
+  return (await readBody(request)).toString()
+}
+
+export function sendJson(response: ServerResponse, value: unknown, status = 200): void {
+  response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(value))
+}

@@ -1,0 +1,33 @@
+import { RequestError } from './request-error.ts'
+
+export type JsonRecord = Record<string, unknown>
+
+export const isRecord = (value: unknown): value is JsonRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Reads JSON that came from outside as a record. */
+export function parseRecord(text: string): JsonRecord {
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch (error) {
+    throw new RequestError('INVALID_ARGUMENT', `Not JSON: ${(error as Error).message}`)
+  }
+  return recordOf(value, 'the message')
+}
+
+export function recordOf(value: unknown, name: string): JsonRecord {
+  if (isRecord(value)) return value
+  throw new RequestError('INVALID_ARGUMENT', `${name} must be a record`)
+}
+
+export function textOf(value: unknown, name: string): string {
+  if (typeof value === 'string' && value) return value
+  throw new RequestError('INVALID_ARGUMENT', `${name} must be a text`)
+}
+
+export function listOf(value: unknown, name: string): unknown[] {
+  if (value === undefined) return []
+  if (Array.isArray(value)) return value
+  throw new RequestError('INVALID_ARGUMENT', `${name} must be a list`)
+}

@@ -1,0 +1,37 @@
+const httpStatusOf = {
+  INVALID_ARGUMENT: 400,
+  FAILED_PRECONDITION: 400,
+  UNAUTHENTICATED: 401,
+  PERMISSION_DENIED: 403,
+  NOT_FOUND: 404,
+  ALREADY_EXISTS: 409,
+  UNIMPLEMENTED: 501,
+  INTERNAL: 500,
+} as const
+
+/** A refusal that the caller is told of. The SDK makes its error codes from `status` or `message`. */
+export class RequestError extends Error {
+  override readonly name = 'RequestError'
+  readonly status: keyof typeof httpStatusOf
+
+  constructor(status: keyof typeof httpStatusOf, message: string) {
+    super(message)
+    this.status = status
+  }
+
+  get httpStatus(): number {
+    return httpStatusOf[this.status]
+  }
+
+  /** The shape in which Google's services answer with an error. */
+  toJSON() {
+    return { error: { code: this.httpStatus, message: this.message, status: this.status } }
+  }
+}
+
+/** What the caller may know of an error: refusals as they are, anything else is logged and stays inside. */
+export function toRequestError(error: unknown): RequestError {
+  if (error instanceof RequestError) return error
+  console.error('Request failed:', error)
+  return new RequestError('INTERNAL', 'The local cloud failed; its log says why.')
+}

@@ -1,0 +1,87 @@
+import { timingSafeEqual } from 'node:crypto'
+import type { Exchange } from '../http/exchange.ts'
+import { html, type Html } from '../pages/html.ts'
+import { sendPage } from '../pages/page.ts'
+import type { Mail, Outbox } from './outbox.ts'
+
+/**
+ * The page on which "sent" mails are read. Their links sign people in, so its address holds a key: other users of this
+ * machine reach the server too, but not the file that the key comes from.
+ */
+export class OutboxPage {
+  readonly #outbox: Outbox
+  readonly #key: string
+
+  constructor(outbox: Outbox, key: string) {
+    this.#outbox = outbox
+    this.#key = key
+  }
+
+  get path(): string {
+    return `/outbox?key=${this.#key}`
+  }
+
+  /** False when the request is for something else. */
+  answer({ response, url }: Exchange): boolean {
+    if (url.pathname !== '/outbox') return false
+    const given = Buffer.from(url.searchParams.get('key') ?? '')
+    const wanted = Buffer.from(this.#key)
+    if (given.length === wanted.length && timingSafeEqual(given, wanted)) sendPage(response, 'Outbox', this.#content())
+    else {
+      const hint = html`<p>Open the outbox through the whole address that the local cloud shows when it starts.</p>`
+      sendPage(response, 'Outbox', hint, 403)
+    }
+    return true
+  }
+
+  #content(): Html {
+    const mails = this.#outbox.list().map(({ mail, sentAt }) => {
+      const { subject, text, link, action } = describeMail(mail)
+      return html`<article>
+        <h2>${subject}</h2>
+        <p class="small">To ${mail.to}, ${sentAt.toLocaleString('en-GB')}</p>
+        <p>${text}</p>
+        ${link && html`<p><a class="button" href="${link}">${action}</a></p>`}
+      </article>`
+    })
+    const intro = html`<p>The local cloud sends no mail. What it would send is here, the newest first.</p>`
+    return html`${intro} ${mails.length ? mails : html`<p class="small">Nothing yet.</p>`}`
+  }
+}
+
+interface MailText {
+  subject: string
+  text: string
+  link?: string
+  action?: string
+}
+
+function describeMail({ to, template: { name, data } }: Mail): MailText {
+  const inviter = data.inviterName ?? 'Someone'
+  switch (name) {
+    case 'email_verification':
+      return {
+        subject: 'Verify your address',
+        text: 'Is this address yours?',
+        link: data.link,
+        action: 'Verify address',
+      }
+    case 'password_reset':
+      return { subject: 'Set a new password', text: 'Good for one hour.', link: data.link, action: 'Set password' }
+    case 'email_invite':
+      return {
+        subject: `${inviter} invites you to an Orvelle`,
+        text: data.inviteLink ?? '',
+        link: toAppLink(data.inviteLink ?? ''),
+        action: 'Join in Orvelle',
+      }
+    default:
+      return { subject: `${inviter} wants to work with you in Orvelle`, text: `Sign up in Orvelle as ${to}.` }
+  }
+}
+
+/** The invite link as the application takes it; the web site that would hand it over isn't part of the local cloud. */
+export function toAppLink(inviteLink: string): string | undefined {
+  const [, room, invite] = /^(?:https?|orvelle|ov):\/\/[^/]+\/([^/?#]+)\/([\w-]+)/.exec(inviteLink) ?? []
+  return room && invite && `orvelle://invite/${room}/${invite}`
+}

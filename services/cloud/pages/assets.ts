@@ -1,0 +1,19 @@
+import { readFileSync } from 'node:fs'
+import type { Exchange } from '../http/exchange.ts'
+
+const fontFolder = '@ibm/plex-sans/fonts/complete/woff2'
+const files: Record<string, { type: string; file: string }> = {
+  'page.css': { type: 'text/css', file: './page.css' },
+  'tokens.css': { type: 'text/css', file: '@orvelle/lib-design/tokens.css' },
+  'regular.woff2': { type: 'font/woff2', file: `${fontFolder}/IBMPlexSans-Regular.woff2` },
+  'medium.woff2': { type: 'font/woff2', file: `${fontFolder}/IBMPlexSans-Medium.woff2` },
+}
+
+/** The style and fonts of the server's own pages. False when the request is for something else. */
+export function answerAsset({ response, url }: Exchange): boolean {
+  const name = /^\/assets\/(.+)$/.exec(url.pathname)?.[1] ?? ''
+  if (!Object.hasOwn(files, name)) return false
+  const { type, file } = files[name]!
+  response.writeHead(200, { 'Content-Type': type }).end(readFileSync(new URL(import.meta.resolve(file))))
+  return true
+}

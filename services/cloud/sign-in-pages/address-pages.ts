@@ -1,0 +1,73 @@
+import type { Account, Accounts } from '../accounts/accounts.ts'
+import type { AddressLinks } from '../accounts/address-links.ts'
+import { type Exchange, readText } from '../http/exchange.ts'
+import { toRequestError } from '../http/request-error.ts'
+import { html } from '../pages/html.ts'
+import { sendPage } from '../pages/page.ts'
+import type { Store } from '../store/store.ts'
+
+interface Tools {
+  store: Store
+  accounts: Accounts
+  links: AddressLinks
+  onVerified: (account: Account) => void
+}
+
+/** The pages behind the links in mails: a proven address, a new password. */
+export class AddressPages {
+  readonly #tools: Tools
+
+  constructor(tools: Tools) {
+    this.#tools = tools
+  }
+
+  /** False when the request is for something else. */
+  async answer({ request, response, url }: Exchange): Promise<boolean> {
+    const code = url.searchParams.get('code') ?? ''
+    if (url.pathname === '/verify') this.#verify(response, code)
+    else if (url.pathname !== '/reset-password') return false
+    else if (request.method === 'POST') {
+      await this.#setPassword(response, code, new URLSearchParams(await readText(request)).get('password') ?? '')
+    } else this.#askPassword(response, code)
+    return true
+  }
+
+  #verify(response: Exchange['response'], code: string): void {
+    const account = this.#tools.links.openVerification(code)
+    if (!account) return sendOver(response)
+    this.#tools.accounts.markVerified(account.uid)
+    this.#tools.onVerified({ ...account, emailVerified: true })
+    const content = html`<p>${account.email} is yours. Go on in the application.</p>`
+    this.#tools.store.whenKept(() => sendPage(response, 'Address verified', content))
+  }
+
+  #askPassword(response: Exchange['response'], code: string, fault?: string): void {
+    const account = this.#tools.links.openPasswordReset(code)
+    if (!account) return sendOver(response)
+    const content = html`<form method="post">
+      <p>For ${account.email}</p>
+      ${fault && html`<p class="error" role="alert">${fault}</p>`}
+      <label>
+        New password <input name="password" type="password" minlength="6" autocomplete="new-password" required />
+      </label>
+      <button>Set password</button>
+    </form>`
+    sendPage(response, 'Set a new password', content, fault ? 400 : 200)
+  }
+
+  async #setPassword(response: Exchange['response'], code: string, password: string): Promise<void> {
+    const account = this.#tools.links.openPasswordReset(code)
+    if (!account) return sendOver(response)
+    try {
+      await this.#tools.accounts.changePassword(account.uid, password)
+    } catch (error) {
+      this.#askPassword(response, code, toRequestError(error).message.replace(/^[A-Z_]+ : /, ''))
+      return
+    }
+    const content = html`<p>Sign in with it in the application.</p>`
+    this.#tools.store.whenKept(() => sendPage(response, 'New password set', content))
+  }
+}
+
+const sendOver = (response: Exchange['response']): void =>
+  sendPage(response, 'This link is over', html`<p>Ask for a new mail in the application.</p>`, 410)

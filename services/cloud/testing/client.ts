@@ -1,0 +1,48 @@
+import { deleteApp, initializeApp } from 'firebase/app'
+import * as auth from 'firebase/auth'
+import * as database from 'firebase/database'
+import { connectStorageEmulator, getStorage } from 'firebase/storage'
+import { JSDOM } from 'jsdom'
+
+/**
+ * In Node the SDK's documents would speak gRPC. The application runs in pages, so the browser's build is loaded instead;
+ * of a browser it needs only this one thing.
+ */
+globalThis.XMLHttpRequest = new JSDOM('', { url: 'http://orvelle.localhost' }).window.XMLHttpRequest
+const browserBuild = new URL('./dist/index.esm.js', import.meta.resolve('@firebase/firestore/package.json'))
+export const firestore = (await import(browserBuild.href)) as typeof import('firebase/firestore')
+
+database.forceWebSockets()
+
+const project = { apiKey: 'local', projectId: 'orvelle', appId: 'local', storageBucket: 'orvelle' }
+let count = 0
+
+export type Client = ReturnType<typeof makeClient>
+
+/** An installation's connection to the cloud on this port, through the unmodified SDK. */
+export function makeClient(port: number) {
+  const app = initializeApp({ ...project, databaseURL: 'https://orvelle.firebaseio.com' }, `client ${count++}`)
+  const accounts = auth.initializeAuth(app, { persistence: auth.inMemoryPersistence })
+  auth.connectAuthEmulator(accounts, `http://127.0.0.1:${port}`, { disableWarnings: true })
+  const documents = firestore.initializeFirestore(app, { ignoreUndefinedProperties: true })
+  firestore.connectFirestoreEmulator(documents, '127.0.0.1', port)
+  const realtime = database.getDatabase(app)
+  database.connectDatabaseEmulator(realtime, '127.0.0.1', port)
+  const pictures = getStorage(app)
+  connectStorageEmulator(pictures, '127.0.0.1', port)
+  return {
+    accounts,
+    documents,
+    realtime,
+    pictures,
+    end: () => deleteApp(app),
+    /** Calls a cloud function as the signed-in user and answers the response. */
+    call: async (name: string, query: Record<string, string> = {}, body?: object) => {
+      const token = await accounts.currentUser?.getIdToken()
+      return fetch(`http://127.0.0.1:${port}/orvelle/us-central1/${name}?${new URLSearchParams(query).toString()}`, {
+        headers: { Authorization: `Bearer ${token}` },
+        ...(body && { method: 'POST', body: JSON.stringify(body) }),
+      })
+    },
+  }
+}
