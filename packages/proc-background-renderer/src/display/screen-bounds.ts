@@ -1,0 +1,101 @@
+import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
+import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
+import type { Bounds } from '@orvelle/lib-ipc/contracts/types/bounds.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+import type { ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/screen-bounds-record.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { containsBounds } from './contains-bounds.ts'
+
+export const displayIdKey = 'display-id-for-settings-window'
+
+const unknownSpaceId = -1
+const logger = rootLogger.namespace('screen-bounds')
+const native = createProxy(orvelleNative)
+const screen = createProxy(screenService)
+
+/** The display on which the application works, and the rectangle that it uses there. */
+export class ScreenBounds implements ScreenBoundsRecord {
+  x!: number
+  y!: number
+  width!: number
+  height!: number
+  maxX!: number
+  maxY!: number
+  display: OrvelleDisplay
+  spaceId: number
+
+  static async forDisplay(display: OrvelleDisplay): Promise<ScreenBounds> {
+    return new ScreenBounds(display, await spaceIdForDisplay(display.displayId))
+  }
+
+  private constructor(display: OrvelleDisplay, spaceId: number) {
+    this.display = display
+    this.spaceId = spaceId
+    this.setBounds(display.bounds)
+  }
+
+  setBounds({ x, y, width, height }: Bounds): void {
+    Object.assign(this, { x, y, width, height, maxX: x + width, maxY: y + height })
+  }
+
+  keepHalf(half: 'left' | 'right'): void {
+    const width = this.width / 2
+    this.setBounds({ x: half === 'right' ? this.x + width : this.x, y: this.y, width, height: this.height })
+  }
+
+  /** The display's scale, by which sizes and page zooms are multiplied. */
+  getZoomFactor(): Promise<number> {
+    return native.getDisplayScaleFactorForDisplayId(this.display.displayId)
+  }
+
+  async setCurrentDisplay(): Promise<void> {
+    try {
+      await screen.setCurrentDisplay(this.display.displayId)
+    } catch (error) {
+      console.error('Unable to set current display: ', error)
+    }
+  }
+
+  /** Follows the Main Menu or the session window to its display, and remembers it for the next start. */
+  async configureForMainMenu(windowId: number, bounds: Bounds): Promise<void> {
+    const oldDisplayId = this.display.displayId
+    try {
+      await this.#configureForWindow(windowId, bounds)
+    } catch (error) {
+      throw new Error(`Unable to configure for main window: ${error}`, { cause: error })
+    }
+    const { displayId } = this.display
+    if (displayId !== oldDisplayId) {
+      logger.info('Display changed', { oldDisplayId, newDisplayId: displayId })
+      localStorage.setItem(displayIdKey, String(displayId))
+    }
+    logger.info('Current display configuration', { ...this.display.bounds, displayId, spaceId: this.spaceId })
+    await screen.setCurrentDisplay(displayId)
+  }
+
+  async #configureForWindow(windowId: number, bounds: Bounds): Promise<void> {
+    this.spaceId = await native.getSpaceIdForWindow(windowId)
+    if (this.spaceId === unknownSpaceId) reportMessage('Window spaceId is -1')
+    const displays = await screen.getAllDisplays()
+    const display = displays.find((display) => containsBounds(display.bounds, bounds))
+    if (!display) logger.warn('Unable to locate a valid display. Using the highest index.')
+    const chosen = display ?? displays.at(-1)
+    if (!chosen) throw new Error('No displays, screen configuration cannot proceed')
+    this.display = chosen
+    this.setBounds(chosen.bounds)
+  }
+}
+
+async function spaceIdForDisplay(displayId: number): Promise<number> {
+  try {
+    const spaceId = await native.getSpaceIdForDisplay(displayId)
+    if (spaceId === unknownSpaceId) logger.error('Display SpaceId is -1', { displayId, [errorTrackingKey]: spaceId })
+    return spaceId
+  } catch (error) {
+    logger.error('Unable to obtain a space ID for display', { [errorTrackingKey]: error })
+    return unknownSpaceId
+  }
+}

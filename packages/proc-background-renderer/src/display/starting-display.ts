@@ -1,0 +1,15 @@
+import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { displayIdKey } from './screen-bounds.ts'
+
+const screen = createProxy(screenService)
+
+/** The display that the command line names, else the one of the last run, else the primary one. */
+export async function startingDisplay(index: number): Promise<OrvelleDisplay> {
+  const displays = await screen.getAllDisplays()
+  const savedId = Number.parseInt(localStorage.getItem(displayIdKey) ?? '', 10)
+  return (
+    displays[index] ?? displays.find(({ displayId }) => displayId === savedId) ?? (await screen.getPrimaryDisplay())
+  )
+}

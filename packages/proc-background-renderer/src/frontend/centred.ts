@@ -1,0 +1,12 @@
+import type { Bounds } from '@orvelle/lib-ipc/contracts/types/bounds.ts'
+import type { Size } from '@orvelle/lib-ipc/contracts/types/size.ts'
+
+/** The place of a window of that size in the middle of the area. */
+export function centred({ width, height }: Size, area: Bounds): Bounds {
+  return {
+    x: Math.round(area.x + (area.width - width) / 2),
+    y: Math.round(area.y + (area.height - height) / 2),
+    width,
+    height,
+  }
+}

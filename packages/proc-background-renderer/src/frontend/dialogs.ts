@@ -1,0 +1,91 @@
+import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import type { Size } from '@orvelle/lib-ipc/contracts/types/size.ts'
+import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import type { ScreenBounds } from '../display/screen-bounds.ts'
+import { centred } from './centred.ts'
+import { dialogKindsOnMainMenuDisplay, dialogSizes, type OpenableDialog } from './dialog-sizes.ts'
+import type { MainMenuWindow } from './main-menu-window.ts'
+import { whenClosed } from './when-closed.ts'
+
+const creation = createProxy(windowCreationService)
+const windows = createProxy(browserWindowOrvelle)
+const registry = getWebContentsRegistry()
+const otherDialogTimeoutMs = 100
+
+export interface Dialog {
+  kind: OpenableDialog
+  ids: WindowIds
+  closed: Promise<void>
+}
+
+interface DialogOptions {
+  size?: Size
+  queryParams?: Record<string, string>
+}
+
+/** Opens dialogs, one at a time: a new one takes the place of the one before. */
+export class Dialogs {
+  readonly #screenBounds: ScreenBounds
+  readonly #mainMenu: Pick<MainMenuWindow, 'bringWorkToItsDisplay'>
+  #current?: Dialog
+  #opening?: { kind: OpenableDialog; dialog: Promise<Dialog> }
+
+  constructor(screenBounds: ScreenBounds, mainMenu: Pick<MainMenuWindow, 'bringWorkToItsDisplay'>) {
+    this.#screenBounds = screenBounds
+    this.#mainMenu = mainMenu
+  }
+
+  /** The open dialog, if it is of that kind. */
+  find(kind: OpenableDialog): Dialog | undefined {
+    return this.#current?.kind === kind ? this.#current : undefined
+  }
+
+  /** Whoever asks for the dialog that is just being opened gets the same one; another one has to wait its turn. */
+  async open(kind: OpenableDialog, options?: DialogOptions): Promise<Dialog> {
+    if (this.#opening?.kind === kind) return this.#opening.dialog
+    if (this.#opening) {
+      await new Promise((resolve) => setTimeout(resolve, otherDialogTimeoutMs))
+      throw new Error('timeout')
+    }
+    const dialog = this.#create(kind, options)
+    this.#opening = { kind, dialog }
+    try {
+      return await dialog
+    } finally {
+      this.#opening = undefined
+    }
+  }
+
+  async close(): Promise<void> {
+    if (!this.#current) return
+    const { ids } = this.#current
+    this.#forget(this.#current)
+    await windows.fadeOut(ids.bwId)
+    await windows.close(ids.bwId)
+  }
+
+  async #create(kind: OpenableDialog, { size = dialogSizes[kind], queryParams }: DialogOptions = {}): Promise<Dialog> {
+    await this.close()
+    if (dialogKindsOnMainMenuDisplay.has(kind)) await this.#mainMenu.bringWorkToItsDisplay()
+    const zoom = await this.#screenBounds.getZoomFactor()
+    const { bounds: display, workArea } = this.#screenBounds.display
+    const zoomedSize = {
+      width: Math.min(Math.round(size.width * zoom), display.width),
+      height: Math.min(Math.round(size.height * zoom), display.height),
+    }
+    const ids = await creation.createWindow(kind, { bounds: centred(zoomedSize, workArea), zoom, queryParams })
+    registry.add(kind, ids.wcId)
+    const dialog = { kind, ids, closed: whenClosed(ids.bwId) }
+    this.#current = dialog
+    void dialog.closed.then(() => this.#forget(dialog))
+    return dialog
+  }
+
+  #forget(dialog: Dialog): void {
+    registry.removeWebContentsWithId(dialog.ids.wcId)
+    if (this.#current === dialog) this.#current = undefined
+  }
+}

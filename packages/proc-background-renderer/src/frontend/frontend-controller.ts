@@ -1,0 +1,147 @@
+import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { PermissionInstruction } from '@orvelle/lib-ipc/contracts/types/permission-instruction.ts'
+import type { ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/screen-bounds-record.ts'
+import type { TranscriptionStartedBy } from '@orvelle/lib-ipc/contracts/types/transcription-started-by.ts'
+import type { UserSettingsTab } from '@orvelle/lib-ipc/contracts/types/user-settings-tab.ts'
+import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { STARTED_BY } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import type { ScreenBounds } from '../display/screen-bounds.ts'
+import { Dialogs } from './dialogs.ts'
+import { MainMenuWindow } from './main-menu-window.ts'
+import { TutorialWindow } from './tutorial-window.ts'
+
+const creation = createProxy(windowCreationService)
+const windows = createProxy(browserWindowOrvelle)
+const tabDelayMs = 20
+
+/** Decides which of the application's windows exist, where they stand and which of them is shown. */
+export class FrontendController {
+  readonly #screenBounds: ScreenBounds
+  readonly #mainMenu: MainMenuWindow
+  readonly #dialogs: Dialogs
+  readonly #tutorial: TutorialWindow
+  #isConfettiOpening = false
+  #orvelleForInvite: OrvelleRecord | null = null
+
+  constructor(screenBounds: ScreenBounds) {
+    this.#screenBounds = screenBounds
+    this.#mainMenu = new MainMenuWindow(screenBounds, () => void this.#dialogs.close())
+    this.#dialogs = new Dialogs(screenBounds, this.#mainMenu)
+    this.#tutorial = new TutorialWindow(screenBounds)
+  }
+
+  openMainMenu(): Promise<void> {
+    return this.#mainMenu.open()
+  }
+
+  /** Lets the Main Menu end the calls that are ringing. */
+  async onAppQuit(): Promise<void> {
+    await this.#mainMenu.settings?.onAppQuit()
+  }
+
+  getScreenBounds(): ScreenBoundsRecord {
+    return { ...this.#screenBounds }
+  }
+
+  showSettingsOrSharing(): Promise<void> {
+    return this.#mainMenu.show()
+  }
+
+  async openJoinOrvelleSheet(): Promise<void> {
+    await this.#mainMenu.settings?.showSheet('join-orvelle')
+  }
+
+  async openCreateOrvelleSheet(): Promise<void> {
+    await this.#mainMenu.settings?.showSheet('create-orvelle')
+  }
+
+  closeDialog(): Promise<void> {
+    return this.#dialogs.close()
+  }
+
+  async openPermissionsDialog(instruction: PermissionInstruction): Promise<void> {
+    const { ids } = await this.#dialogs.open('permissions-dialog')
+    await windows.sendToWebContents(ids.wcId, 'displayInstruction', instruction)
+  }
+
+  async openPairshellConfirmationDialog(): Promise<void> {
+    await this.#dialogs.open('pairshell-confirmation-dialog')
+  }
+
+  async openUserSettingsDialog(tab: UserSettingsTab): Promise<void> {
+    const open = this.#dialogs.find('user-settings-dialog')
+    if (open) {
+      await windows.sendToWebContents(open.ids.wcId, 'tab', tab)
+      await windows.fadeIn(open.ids.bwId)
+      return
+    }
+    const { ids } = await this.#dialogs.open('user-settings-dialog')
+    setTimeout(() => void windows.sendToWebContents(ids.wcId, 'tab', tab), tabDelayMs)
+  }
+
+  async openEmailSignInDialog(): Promise<void> {
+    await this.#dialogs.open('email-signin-dialog')
+  }
+
+  setOrvelleForInvite(orvelle: OrvelleRecord): void {
+    this.#orvelleForInvite = orvelle
+  }
+
+  getOrvelleForInvite(): OrvelleRecord | null {
+    return this.#orvelleForInvite
+  }
+
+  async openEmailInviteDialog(): Promise<number> {
+    const { ids } = await this.#dialogs.open('email-invite-dialog')
+    return ids.bwId
+  }
+
+  async openQualityDialog(): Promise<number> {
+    const { ids } = await this.#dialogs.open('call-quality-dialog')
+    return ids.bwId
+  }
+
+  async openFeedbackDialog(): Promise<void> {
+    await this.#dialogs.open('user-feedback')
+  }
+
+  openInviteYourTeam(): void {
+    void this.#dialogs.open('invite-your-team')
+  }
+
+  async openTranscriptionStartedDialog(startedBy: TranscriptionStartedBy): Promise<void> {
+    const size = { width: 327, height: startedBy === 'user' ? 179 : 218 }
+    await this.#dialogs.open('auto-transcript-dialog', { size, queryParams: { [STARTED_BY]: startedBy } })
+  }
+
+  async openOnboardingDialog({ waitForClose = false, permissionCheck = false } = {}): Promise<void> {
+    const open = this.#dialogs.find('user-onboarding')
+    console.log('[frontend] open onboarding requested. Onboarding exists:', open !== undefined)
+    const queryParams = { 'needs-permission-check': String(permissionCheck) }
+    const dialog = open ?? (await this.#dialogs.open('user-onboarding', { queryParams }))
+    if (waitForClose) await dialog.closed
+  }
+
+  openOnboardingGame(): Promise<{ wid?: number; bwid: number }> {
+    return this.#tutorial.open()
+  }
+
+  closeOnboardingGame(): Promise<void> {
+    return this.#tutorial.close()
+  }
+
+  async openOnboardingConfetti(won = false): Promise<void> {
+    if (this.#isConfettiOpening) return
+    this.#isConfettiOpening = true
+    try {
+      const zoom = await this.#screenBounds.getZoomFactor()
+      const { bounds: display } = this.#screenBounds.display
+      const bounds = { ...display, x: display.x + 1 }
+      await creation.createWindow('onboarding-confetti', { bounds, zoom, queryParams: { won: String(won) } })
+    } finally {
+      this.#isConfettiOpening = false
+    }
+  }
+}

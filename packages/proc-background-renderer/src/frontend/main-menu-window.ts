@@ -1,0 +1,86 @@
+import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
+import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { MAIN_MENU_HEIGHT, MAIN_MENU_WIDTH } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import type { ScreenBounds } from '../display/screen-bounds.ts'
+import { centred } from './centred.ts'
+import { whenClosed } from './when-closed.ts'
+
+const creation = createProxy(windowCreationService)
+const windows = createProxy(browserWindowOrvelle)
+const registry = getWebContentsRegistry()
+
+/** The Main Menu's window. It is made hidden; its page shows it. */
+export class MainMenuWindow {
+  readonly #screenBounds: ScreenBounds
+  readonly #onClosed: () => void
+  #ids?: WindowIds
+  #settings?: ReturnType<typeof settingsClient>
+  #isOpening = false
+
+  constructor(screenBounds: ScreenBounds, onClosed: () => void) {
+    this.#screenBounds = screenBounds
+    this.#onClosed = onClosed
+  }
+
+  /** The Main Menu's own service, while its window exists. */
+  get settings() {
+    return this.#settings
+  }
+
+  async open(): Promise<void> {
+    if (this.#isOpening) {
+      console.warn('Cannot create multiple instances of the settings window.')
+      return
+    }
+    this.#isOpening = true
+    try {
+      const zoom = await this.#screenBounds.getZoomFactor()
+      const size = { width: Math.round(MAIN_MENU_WIDTH * zoom), height: Math.round(MAIN_MENU_HEIGHT * zoom) }
+      const bounds = centred(size, this.#screenBounds.display.workArea)
+      const ids = await creation.createWindow('settings', { bounds, zoom })
+      await windows.setBoundsConstraints(ids.bwId, {
+        maxWidth: size.width,
+        minWidth: size.width,
+        minHeight: MAIN_MENU_HEIGHT * zoom,
+      })
+      registry.add('settings', ids.wcId)
+      this.#ids = ids
+      this.#settings = settingsClient(registry)
+      void whenClosed(ids.bwId).then(() => this.#forget(ids))
+    } finally {
+      this.#isOpening = false
+    }
+  }
+
+  async show(): Promise<void> {
+    if (this.#ids) await windows.fadeIn(this.#ids.bwId)
+    else await this.open()
+  }
+
+  /** Makes the display on which the window stands the one that the application works on. */
+  async bringWorkToItsDisplay(): Promise<void> {
+    if (!this.#ids) return reportMessage('Attempted to configure display without a settings window')
+    const { bwId } = this.#ids
+    const mediaSourceId = await windows.getMediaSourceId(bwId)
+    if (!mediaSourceId) return console.error(`Could not get media source id for sharing window. bwid ${bwId}`)
+    const nativeId = parseMediaSourceId(mediaSourceId)
+    if (nativeId === -1) return reportMessage(`Unexpected getMediaSourceId format ${mediaSourceId}`)
+    const bounds = await windows.getBounds(bwId)
+    if (!bounds) return console.error('Could not update display; sharing window had no bounds.')
+    await this.#screenBounds.configureForMainMenu(nativeId, bounds)
+  }
+
+  #forget(ids: WindowIds): void {
+    registry.removeWebContentsWithId(ids.wcId)
+    if (this.#ids !== ids) return // Its successor is there already.
+    this.#ids = undefined
+    this.#settings = undefined
+    this.#onClosed()
+  }
+}

@@ -1,0 +1,47 @@
+import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import type { ScreenBounds } from '../display/screen-bounds.ts'
+import { centred } from './centred.ts'
+
+const creation = createProxy(windowCreationService)
+const windows = createProxy(browserWindowOrvelle)
+const registry = getWebContentsRegistry()
+
+/** The tutorial's window, of which there is one at most. */
+export class TutorialWindow {
+  readonly #screenBounds: ScreenBounds
+  #window?: Promise<WindowIds>
+
+  constructor(screenBounds: ScreenBounds) {
+    this.#screenBounds = screenBounds
+  }
+
+  /** The native window id, where there is one, and the window id. */
+  async open(): Promise<{ wid?: number; bwid: number }> {
+    const former = this.close()
+    this.#window = former.then(() => this.#create())
+    const { bwId, wcId } = await this.#window
+    registry.add('tic-tac-toe', wcId)
+    const mediaSourceId = await windows.getMediaSourceId(bwId)
+    return { wid: mediaSourceId ? parseMediaSourceId(mediaSourceId) : undefined, bwid: bwId }
+  }
+
+  /** A window that is still being made closes as soon as it exists. */
+  async close(): Promise<void> {
+    const window = this.#window
+    this.#window = undefined
+    const ids = await window?.catch(() => undefined) // Whoever opened it has been told.
+    if (ids) await windows.close(ids.bwId)
+  }
+
+  async #create(): Promise<WindowIds> {
+    const zoom = await this.#screenBounds.getZoomFactor()
+    const size = { width: Math.round(780 * zoom), height: Math.round(580 * zoom) }
+    const bounds = centred(size, this.#screenBounds.display.workArea)
+    return creation.createWindow('onboarding-game', { bounds, zoom })
+  }
+}

@@ -1,0 +1,27 @@
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'
+import { PortContactRegistry } from '@orvelle/lib-ipc/rpc/port-contact-registry.ts'
+import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
+import { sendIpcReady } from '@orvelle/lib-ipc/rpc/send-ipc-ready.ts'
+import { startBackground } from './start-background.ts'
+
+const logger = rootLogger.namespace('setup')
+
+initCrashReporting(installation().settings)
+PortContactRegistry.instance().subscribe(pageChannel()!)
+startHeapAlerts('Main Renderer', reportMessage)
+
+try {
+  logger.info('Starting background renderer')
+  await startBackground()
+  sendIpcReady()
+} catch (error) {
+  logger.error('Failed to start the background renderer', { [errorTrackingKey]: error })
+  // Nobody sees this window: its end before the ready signal is what tells the main process.
+  await new ReflexiveWindowClient().close()
+}

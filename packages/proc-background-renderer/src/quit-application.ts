@@ -1,0 +1,28 @@
+import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
+import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
+import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import type { FrontendController } from './frontend/frontend-controller.ts'
+
+const logger = rootLogger.namespace('setup')
+const app = createProxy(desktopAppService)
+const native = createProxy(orvelleNative)
+
+/** Ends what still runs, in order, and then the application, whatever fails on the way. */
+export async function quitApplication(frontend: Pick<FrontendController, 'onAppQuit'>): Promise<void> {
+  logger.info('Quitting application')
+  await attempt('frontendWindow.onAppQuit', frontend.onAppQuit(), 1000)
+  await attempt('OrvelleNative.stopDisplayScaleMonitor', native.stopDisplayScaleMonitor(), 200)
+  logger.info('Done quitting application')
+  await app.quit(true)
+}
+
+async function attempt(name: string, step: Promise<void>, limitMs: number): Promise<void> {
+  try {
+    await withTimeout(step, limitMs)
+  } catch (error) {
+    logger.error(name, { [errorTrackingKey]: error })
+  }
+}

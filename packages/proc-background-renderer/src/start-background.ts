@@ -1,0 +1,49 @@
+import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
+import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import { featureFlags } from '@orvelle/lib-ipc/contracts/feature-flags.ts'
+import {
+  frontendController,
+  type FrontendController as Frontend,
+} from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
+import { localStorageService } from '@orvelle/lib-ipc/contracts/local-storage.ts'
+import { main, type Main } from '@orvelle/lib-ipc/contracts/main.ts'
+import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
+import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { ScreenBounds } from './display/screen-bounds.ts'
+import { startingDisplay } from './display/starting-display.ts'
+import { FrontendController } from './frontend/frontend-controller.ts'
+import { quitApplication } from './quit-application.ts'
+import { startOptions } from './start-options.ts'
+
+const logger = rootLogger.namespace('setup')
+
+/** Brings the background process up, from the choice of a display to the open Main Menu. */
+export async function startBackground(): Promise<void> {
+  const options = startOptions(await createProxy(desktopRemoteService).getArgv())
+  const screenBounds = await ScreenBounds.forDisplay(await startingDisplay(options.displayIndex))
+  await screenBounds.setCurrentDisplay()
+  logger.info('Display observer initialized', { primaryDisplayId: screenBounds.display.displayId })
+  if (options.half) screenBounds.keepHalf(options.half)
+
+  // Other processes look the names up to find the services, so the names come first.
+  const ownId = await new ReflexiveWindowClient().getMyWebContentsId()
+  if (!ownId) throw new Error("Main renderer doesn't have webcontents")
+  const registry = getWebContentsRegistry()
+  registry.add('main', ownId)
+  registry.add('db', ownId)
+
+  registerProxy(featureFlags, FeatureFlagsService.instance())
+  registerProxy(localStorageService, localStorage)
+  registerProxy<Pick<Main, 'healthCheck'>>(main, { healthCheck: () => true })
+
+  const frontend = new FrontendController(screenBounds)
+  createProxy(desktopAppService).once('before-quit', () => void quitApplication(frontend))
+  registerProxy<Pick<Frontend, keyof Frontend & keyof FrontendController>>(frontendController, frontend)
+  await frontend.openMainMenu()
+  await createProxy(menuServiceIpc).showLobbyTopMenu()
+}
