@@ -1,0 +1,24 @@
+import { EventEmitter } from 'node:events'
+
+type ThemeSource = 'system' | 'light' | 'dark'
+
+/** The colours of the application's windows, menus and boxes. The desktop's own theme counts as dark. */
+class NativeTheme extends EventEmitter<{ updated: [] }> {
+  #source: ThemeSource = 'system'
+
+  get themeSource(): ThemeSource {
+    return this.#source
+  }
+
+  set themeSource(source: ThemeSource) {
+    const wasDark = this.shouldUseDarkColors
+    this.#source = source
+    if (this.shouldUseDarkColors !== wasDark) this.emit('updated')
+  }
+
+  get shouldUseDarkColors(): boolean {
+    return this.#source !== 'light'
+  }
+}
+
+export const nativeTheme = new NativeTheme()

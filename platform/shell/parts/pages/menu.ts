@@ -1,0 +1,143 @@
+import type { MenuContent, MenuLine } from '../sheet-content.ts'
+import { element } from './element.ts'
+import { placePanel } from './place-panel.ts'
+
+const submenuDelayMs = 150
+const typeAheadMs = 700
+
+interface Panel {
+  element: HTMLElement
+  /** The entries that can be reached, with what they stand for. */
+  entries: Map<HTMLElement, MenuLine>
+  parent: HTMLElement | null
+}
+
+/** Draws a menu over the whole window and answers the chosen command, or null. */
+export function showMenu({ lines, point, area }: MenuContent, finish: (commandId: number | null) => void): () => void {
+  const panels: Panel[] = []
+  let submenuTimer = 0
+  let typed = { text: '', at: 0 }
+
+  const openPanel = (panelLines: MenuLine[], parent: HTMLElement | null) => {
+    const panel: Panel = {
+      element: element('div', { class: 'menu', role: 'menu', tabindex: '-1' }),
+      entries: new Map(),
+      parent,
+    }
+    const hasMarks = panelLines.some((line) => line.type === 'checkbox' || line.type === 'radio')
+    panel.element.classList.toggle('with-marks', hasMarks)
+    for (const line of panelLines) panel.element.append(drawLine(line, panel))
+    document.body.append(panel.element)
+    const place = placePanel(anchorOf(parent), panel.element.getBoundingClientRect(), area)
+    panel.element.style.translate = `${place.x}px ${place.y}px`
+    parent?.setAttribute('aria-expanded', 'true')
+    panels.push(panel)
+    return panel
+  }
+
+  /** A submenu overlaps its parent's edge a little, and its first entry stands level with the parent entry. */
+  const anchorOf = (parent: HTMLElement | null) => {
+    if (!parent) return { ...point, width: 0, height: 0 }
+    const { x, y, width, height } = parent.getBoundingClientRect()
+    return { x: x - 1, y: y - 5, width: width + 2, height }
+  }
+
+  const closeAbove = (panel: Panel) => {
+    while (panels.at(-1) !== panel) {
+      const { element: closing, parent } = panels.pop()!
+      closing.remove()
+      parent?.setAttribute('aria-expanded', 'false')
+    }
+  }
+
+  const drawLine = (line: MenuLine, panel: Panel) => {
+    if (line.type === 'separator') return element('div', { class: 'separator', role: 'separator' })
+    const isMark = line.type === 'checkbox' || line.type === 'radio'
+    const entry = element(
+      'div',
+      {
+        class: `entry ${line.type}`,
+        role: isMark ? `menuitem${line.type}` : 'menuitem',
+        tabindex: '-1',
+        'aria-disabled': String(!line.isEnabled),
+        ...(isMark && { 'aria-checked': String(line.isChecked) }),
+        ...(line.type === 'submenu' && { 'aria-expanded': 'false' }),
+      },
+      element('span', { class: 'label' }, line.label),
+      element('span', { class: 'shortcut' }, line.shortcut),
+    )
+    panel.entries.set(entry, line)
+    entry.addEventListener('pointerenter', () => {
+      entry.focus()
+      clearTimeout(submenuTimer)
+      submenuTimer = window.setTimeout(() => {
+        closeAbove(panel)
+        if (line.type === 'submenu' && line.isEnabled) openPanel(line.lines, entry)
+      }, submenuDelayMs)
+    })
+    entry.addEventListener('click', () => choose(line, entry, panel))
+    return entry
+  }
+
+  const choose = (line: MenuLine, entry: HTMLElement, panel: Panel) => {
+    clearTimeout(submenuTimer)
+    if (!line.isEnabled) return
+    if (line.type !== 'submenu') return finish(line.commandId)
+    if (entry.getAttribute('aria-expanded') === 'true') return
+    closeAbove(panel)
+    openPanel(line.lines, entry)
+  }
+
+  const onKey = (event: KeyboardEvent) => {
+    const panel = panels.find(({ element: each }) => each.contains(document.activeElement)) ?? panels.at(-1)!
+    const entries = [...panel.entries.keys()]
+    const at = entries.indexOf(document.activeElement as HTMLElement)
+    const active = entries[at]
+    const line = active && panel.entries.get(active)
+    const go = (to: number) => {
+      closeAbove(panel)
+      entries.at(to % entries.length)?.focus()
+    }
+    event.preventDefault()
+    clearTimeout(submenuTimer)
+    if (event.key === 'ArrowDown') go(at + 1)
+    else if (event.key === 'ArrowUp') go(at < 0 ? -1 : at - 1)
+    else if (event.key === 'Home') go(0)
+    else if (event.key === 'End') go(-1)
+    else if (event.key === 'Escape' && !panel.parent) finish(null)
+    else if ((event.key === 'Escape' || event.key === 'ArrowLeft') && panel.parent) {
+      const { parent } = panel
+      closeAbove(panels[panels.indexOf(panel) - 1]!)
+      parent.focus()
+    } else if (
+      line &&
+      (event.key === 'Enter' || event.key === ' ' || (event.key === 'ArrowRight' && line.type === 'submenu'))
+    ) {
+      choose(line, active, panel)
+      const submenu = panels[panels.indexOf(panel) + 1]
+      submenu?.entries.keys().next().value?.focus()
+    } else if (event.key.length === 1 && !event.ctrlKey && !event.altKey) {
+      const isGoingOn = event.timeStamp - typed.at < typeAheadMs
+      typed = { text: (isGoingOn ? typed.text : '') + event.key.toLowerCase(), at: event.timeStamp }
+      const start = at + (typed.text.length > 1 ? 0 : 1)
+      const next = [...entries.slice(Math.max(start, 0)), ...entries.slice(0, Math.max(start, 0))]
+      next.find((each) => panel.entries.get(each)!.label.toLowerCase().startsWith(typed.text))?.focus()
+    }
+  }
+
+  const onPress = (event: PointerEvent) => {
+    if (!panels.some((panel) => panel.element.contains(event.target as Node))) finish(null)
+  }
+  const onBlur = () => finish(null)
+
+  openPanel(lines, null).element.focus()
+  document.addEventListener('keydown', onKey)
+  document.addEventListener('pointerdown', onPress)
+  window.addEventListener('blur', onBlur)
+  return () => {
+    clearTimeout(submenuTimer)
+    document.removeEventListener('keydown', onKey)
+    document.removeEventListener('pointerdown', onPress)
+    window.removeEventListener('blur', onBlur)
+  }
+}

@@ -1,0 +1,28 @@
+export interface Rect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/**
+ * Where a menu opens: beside its parent entry, or at a point (a place without a width). It changes sides where the room
+ * ends, and never leaves the area.
+ */
+export function placePanel(
+  anchor: Rect,
+  size: { width: number; height: number },
+  area: Rect,
+): { x: number; y: number } {
+  const right = anchor.x + anchor.width
+  const hasRoomRight = right + size.width <= area.x + area.width
+  const hasRoomLeft = anchor.x - size.width >= area.x
+  const hasRoomBelow = anchor.y + size.height <= area.y + area.height
+  const hasRoomAbove = anchor.y - size.height >= area.y
+  const x = !hasRoomRight && hasRoomLeft ? anchor.x - size.width : right
+  const y = !hasRoomBelow && hasRoomAbove && !anchor.width ? anchor.y - size.height : anchor.y
+  return {
+    x: Math.max(area.x, Math.min(x, area.x + area.width - size.width)),
+    y: Math.max(area.y, Math.min(y, area.y + area.height - size.height)),
+  }
+}

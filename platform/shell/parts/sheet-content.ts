@@ -1,0 +1,54 @@
+import type { FileFilter } from 'electron'
+
+/** One line of a menu as its page draws it. */
+export interface MenuLine {
+  /** Tells the main process which item was chosen. */
+  commandId: number
+  type: 'normal' | 'separator' | 'checkbox' | 'radio' | 'submenu'
+  label: string
+  shortcut: string
+  isEnabled: boolean
+  isChecked: boolean
+  lines: MenuLine[]
+}
+
+export interface MenuContent {
+  kind: 'menu'
+  lines: MenuLine[]
+  /** Where the menu opens, and the part of the display it may cover; both from the window's corner. */
+  point: { x: number; y: number }
+  area: { x: number; y: number; width: number; height: number }
+}
+
+export interface MessageBoxContent {
+  kind: 'message-box'
+  type: 'none' | 'info' | 'error' | 'question' | 'warning'
+  title: string
+  message: string
+  detail: string
+  buttons: string[]
+  defaultId: number
+  checkbox: { label: string; isChecked: boolean } | null
+}
+
+export interface FileChooserContent {
+  kind: 'file-chooser'
+  title: string
+  buttonLabel: string
+  folder: string
+  places: { name: string; path: string }[]
+  filters: FileFilter[]
+  choosesFolders: boolean
+  isMultiple: boolean
+  showsHidden: boolean
+}
+
+/** What an internal window can show. */
+export type SheetContent = MenuContent | MessageBoxContent | FileChooserContent
+
+export interface FolderEntry {
+  name: string
+  isFolder: boolean
+  size: number
+  modified: number
+}
