@@ -1,0 +1,16 @@
+import type { IconName } from '../icons/drawings.ts'
+
+/** One row of a context menu. */
+export interface ContextMenuEntry {
+  id?: string
+  /** Without a name the row shows its icon alone. */
+  name?: string
+  icon?: IconName
+  /** Calls the method `exec` of the menu's target with `args` as its one argument. */
+  onClick?: { exec: string; args?: unknown }
+  disabled?: boolean
+  /** The row can't be undone or ends something. */
+  warn?: boolean
+  separator?: boolean
+  classes?: string
+}

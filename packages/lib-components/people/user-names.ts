@@ -1,0 +1,18 @@
+const wordsOf = (name: string) =>
+  name
+    .split(' ')
+    .map((word) => word.trim())
+    .filter(Boolean)
+
+export function firstNameOf({ name }: { name?: string | null }): string {
+  if (!name?.includes(' ')) return name ?? ''
+  return wordsOf(name)[0] ?? ''
+}
+
+/** The first letters of a name's first two words. */
+export function initialsOf(name?: string | null): string {
+  return wordsOf(name ?? '')
+    .slice(0, 2)
+    .map((word) => word.charAt(0).toUpperCase())
+    .join('')
+}
