@@ -6,12 +6,15 @@ import type { TranscriptionStartedBy } from '@orvelle/lib-ipc/contracts/types/tr
 import type { UserSettingsTab } from '@orvelle/lib-ipc/contracts/types/user-settings-tab.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { STARTED_BY } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { Dialogs } from './dialogs.ts'
 import { MainMenuWindow } from './main-menu-window.ts'
 import { TutorialWindow } from './tutorial-window.ts'
 
+const logger = rootLogger.namespace('frontend-controller')
 const creation = createProxy(windowCreationService)
 const windows = createProxy(browserWindowOrvelle)
 const tabDelayMs = 20
@@ -108,7 +111,9 @@ export class FrontendController {
   }
 
   openInviteYourTeam(): void {
-    void this.#dialogs.open('invite-your-team')
+    this.#dialogs
+      .open('invite-your-team')
+      .catch((error: unknown) => logger.error('Failed to open the invitation dialog', { [errorTrackingKey]: error }))
   }
 
   async openTranscriptionStartedDialog(startedBy: TranscriptionStartedBy): Promise<void> {

@@ -1,0 +1,110 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { desktop, display } from '../testing/fake-desktop.ts'
+import { ScreenBounds } from '../display/screen-bounds.ts'
+import { FrontendController } from './frontend-controller.ts'
+
+let frontend: FrontendController
+
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockReturnValue()
+  for (const id of desktop.windows.keys()) desktop.closeWindow(id)
+  desktop.sent.length = 0
+  desktop.zoom = 1
+  desktop.loading = Promise.resolve()
+  desktop.displays = [display(1, 0), display(2, 1280)]
+  frontend = new FrontendController(await ScreenBounds.forDisplay(desktop.displays[0]!))
+  await frontend.openMainMenu()
+})
+
+test('opens the Main Menu in the middle, and anew after it was closed, which closes the dialog too', async () => {
+  const first = desktop.find('settings')
+  expect(first.options.bounds).toEqual({ x: 480, y: 155, width: 320, height: 450 })
+  await frontend.openQualityDialog()
+
+  desktop.closeWindow(first.id)
+  await vi.waitUntil(() => desktop.kinds.length === 0)
+  expect(desktop.registry.getAll().size).toBe(0)
+
+  await frontend.showSettingsOrSharing()
+  expect(desktop.registry.get('settings')).toBe(desktop.find('settings').id + 1000)
+})
+
+test('a dialog takes the place of the one before', async () => {
+  await frontend.openUserSettingsDialog('general')
+  await vi.waitUntil(() => desktop.sent.length === 1)
+  const first = desktop.find('user-settings-dialog').id
+  await frontend.openUserSettingsDialog('audio')
+  expect(desktop.find('user-settings-dialog').id).toBe(first)
+
+  await frontend.openQualityDialog()
+  expect(desktop.kinds).toEqual(['settings', 'call-quality-dialog'])
+  await frontend.openUserSettingsDialog('camera')
+  await vi.waitUntil(() => desktop.sent.length === 3)
+  const second = desktop.find('user-settings-dialog').id
+  expect(desktop.sent).toEqual([
+    [first + 1000, 'tab', 'general'],
+    [first + 1000, 'tab', 'audio'],
+    [second + 1000, 'tab', 'camera'],
+  ])
+  expect([...desktop.registry.getAll().keys()]).toEqual(['settings', 'user-settings-dialog'])
+})
+
+test('while a dialog is being opened only the same one can be asked for', async () => {
+  const page = Promise.withResolvers<void>()
+  desktop.loading = page.promise
+  const both = [frontend.openQualityDialog(), frontend.openQualityDialog()]
+  await expect(frontend.openFeedbackDialog()).rejects.toThrow('timeout')
+  page.resolve()
+  const { id } = (await Promise.all(both), desktop.find('call-quality-dialog'))
+  expect(await Promise.all(both)).toEqual([id, id])
+  expect(desktop.kinds).toEqual(['settings', 'call-quality-dialog'])
+})
+
+test('a dialog that could not be opened does not stand in the way of the next', async () => {
+  desktop.loading = Promise.reject(new Error('no such page'))
+  await expect(frontend.openFeedbackDialog()).rejects.toThrow('no such page')
+  desktop.loading = Promise.resolve()
+  await frontend.openFeedbackDialog()
+  expect(desktop.kinds).toEqual(['settings', 'user-feedback'])
+})
+
+test('a dialog stays within its display, which is that of the Main Menu', async () => {
+  desktop.zoom = 2
+  desktop.find('settings').options.bounds!.x = 1500
+  await frontend.openPermissionsDialog('ScreenShareInstructions')
+  const { id, options } = desktop.find('permissions-dialog')
+  expect(options.bounds).toEqual({ x: 1280, y: -20, width: 1280, height: 800 })
+  expect(desktop.sent).toEqual([[id + 1000, 'displayInstruction', 'ScreenShareInstructions']])
+  expect([desktop.currentDisplayId, localStorage.getItem('display-id-for-settings-window')]).toEqual([2, '2'])
+})
+
+test('who waits for the onboarding dialog hears when it closes', async () => {
+  const heard = vi.fn()
+  const both = [1, 2].map(() => frontend.openOnboardingDialog({ waitForClose: true }).then(heard))
+  await vi.waitUntil(() => desktop.kinds.includes('user-onboarding'))
+  const { id, options } = desktop.find('user-onboarding')
+  expect(options.queryParams).toEqual({ 'needs-permission-check': 'false' })
+  await frontend.openOnboardingDialog()
+  expect(heard).not.toHaveBeenCalled()
+  desktop.closeWindow(id)
+  await Promise.all(both)
+})
+
+test('there is one tutorial window at most, and none once it was closed', async () => {
+  await frontend.openOnboardingGame()
+  const second = await frontend.openOnboardingGame()
+  expect(second).toEqual({ bwid: desktop.find('onboarding-game').id, wid: second.bwid * 10 })
+  expect(desktop.kinds).toEqual(['settings', 'onboarding-game'])
+
+  const third = frontend.openOnboardingGame()
+  await frontend.closeOnboardingGame()
+  await third
+  expect(desktop.kinds).toEqual(['settings'])
+})
+
+test('confetti falls once at a time', async () => {
+  await Promise.all([frontend.openOnboardingConfetti(true), frontend.openOnboardingConfetti(true)])
+  expect(desktop.kinds).toEqual(['settings', 'onboarding-confetti'])
+  expect(desktop.find('onboarding-confetti').options).toMatchObject({ bounds: { x: 1 }, queryParams: { won: 'true' } })
+})

@@ -1,0 +1,103 @@
+import type { IpcMain } from 'electron'
+import { browserWindowOrvelle, type BrowserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import { desktopAppService, type DesktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
+import { orvelleNative, type OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
+import { screenService, type ScreenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
+import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import {
+  windowCreationService,
+  type WindowCreationService,
+} from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { RenderTransport } from '@orvelle/lib-ipc/rpc/render-transport.ts'
+import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
+import { WebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+
+export const display = (displayId: number, x: number, width = 1280, height = 800): OrvelleDisplay => {
+  const bounds = { x, y: 0, width, height }
+  return { displayId, bounds, workArea: { ...bounds, height: height - 40 }, scaleFactor: 1, spaceId: 1 }
+}
+
+interface FakeWindow {
+  kind: string
+  options: WindowCreationOptions
+  closed: PromiseWithResolvers<void>
+}
+
+/** A main process whose windows exist only in a list. Import it first: proxies find it when they are made. */
+class FakeDesktop {
+  zoom = 1
+  displays = [display(1, 0)]
+  currentDisplayId?: number | null
+  readonly registry = new WebContentsRegistry()
+  readonly windows = new Map<number, FakeWindow>()
+  readonly sent: unknown[] = []
+  readonly quits: unknown[] = []
+  /** What a new window waits for before it is there. */
+  loading: Promise<void> = Promise.resolve()
+  #lastId = 100
+
+  constructor() {
+    const shell = new TestShell()
+    globalThis.ipcRenderer = shell.openWindow().ipcRenderer
+    this.registry.install(shell.ipcMain as unknown as IpcMain)
+    const transport = new RenderTransport(shell.mainProcess)
+
+    registerProxy<Pick<WindowCreationService, 'createWindow'>>(
+      windowCreationService,
+      { createWindow: (kind, options) => this.#createWindow(kind, options) },
+      transport,
+    )
+    const windows: Partial<BrowserWindowOrvelle> = {
+      close: async (id) => this.closeWindow(id),
+      fadeIn: async () => {},
+      fadeOut: async () => {},
+      setBoundsConstraints: async () => {},
+      getBounds: async (id) => this.windows.get(id)?.options.bounds ?? null,
+      getMediaSourceId: async (id) => (this.windows.has(id) ? `window:${id * 10}:0` : undefined),
+      onClosed: (id) => this.windows.get(id)?.closed.promise ?? Promise.reject(new Error(`No Browserwindow ${id}`)),
+      sendToWebContents: async (...message) => void this.sent.push(message),
+    }
+    registerProxy<object>(browserWindowOrvelle, windows, transport)
+    const app: Partial<DesktopAppService> = { quit: async (force) => void this.quits.push(force) }
+    registerProxy<object>(desktopAppService, app, transport)
+    const native: Partial<OrvelleNative> = {
+      getDisplayScaleFactorForDisplayId: async () => this.zoom,
+      getSpaceIdForDisplay: async () => 1,
+      getSpaceIdForWindow: async () => 1,
+    }
+    registerProxy<object>(orvelleNative, native, transport)
+    const screen: Partial<ScreenService> = {
+      getAllDisplays: async () => this.displays,
+      getPrimaryDisplay: async () => this.displays[0]!,
+      setCurrentDisplay: async (id) => void (this.currentDisplayId = id),
+    }
+    registerProxy<object>(screenService, screen, transport)
+  }
+
+  get kinds(): string[] {
+    return [...this.windows.values()].map(({ kind }) => kind)
+  }
+
+  find(kind: string): { id: number } & FakeWindow {
+    const [id, window] = [...this.windows].find(([, window]) => window.kind === kind)!
+    return { id, ...window }
+  }
+
+  closeWindow(id: number): void {
+    const window = this.windows.get(id)
+    this.windows.delete(id)
+    window?.closed.resolve()
+  }
+
+  async #createWindow(kind: string, options: WindowCreationOptions): Promise<WindowIds> {
+    await this.loading
+    const id = ++this.#lastId
+    this.windows.set(id, { kind, options, closed: Promise.withResolvers() })
+    return { bwId: id, wcId: id + 1000 }
+  }
+}
+
+export const desktop = new FakeDesktop()
