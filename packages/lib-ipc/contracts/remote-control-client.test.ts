@@ -19,9 +19,9 @@ test('calls reach the remote-control process that lives now', async () => {
 
   registry.add('remote-control', 7)
   const client = remoteControlClient()
-  void client.cleanup()
+  const lost = client.cleanup()
   window.contents.send('remote-control:process-crashed', { newWebcontentsId: 9 })
-  await vi.waitUntil(() => targets.length === 1)
+  await expect(lost).rejects.toThrow('The host of orvelle-native-remote-control ended before it answered cleanup')
   void client.cleanup()
   await vi.waitUntil(() => targets.length === 2)
   expect(targets).toEqual([7, 9])

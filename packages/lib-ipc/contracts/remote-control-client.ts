@@ -5,15 +5,24 @@ import { orvelleNativeRemoteControl, type OrvelleNativeRemoteControl } from './o
 
 /** All clients of this process share the target, so one listener keeps every one of them on the living process. */
 const target = { ...orvelleNativeRemoteControl }
+let hostEnd = new AbortController()
 let isFollowing = false
 
-/** Reaches the remote-control process, also after it was started anew. */
+/** Reaches the remote-control process, also after it was started anew; calls that its end left open fail. */
 export function remoteControlClient(): Client<OrvelleNativeRemoteControl> {
   const webContentsId = getWebContentsRegistry().get('remote-control')
   if (webContentsId === undefined) throw new Error('remote-control channel not registered')
-  target.targetWebContentsId = webContentsId
+  aimAt(webContentsId)
   followRestarts()
   return createProxy(target)
+}
+
+function aimAt(webContentsId: number): void {
+  if (webContentsId === target.targetWebContentsId) return
+  hostEnd.abort()
+  hostEnd = new AbortController()
+  target.hostEnded = hostEnd.signal
+  target.targetWebContentsId = webContentsId
 }
 
 function followRestarts(): void {
@@ -22,6 +31,6 @@ function followRestarts(): void {
   pageChannel()?.on('remote-control:process-crashed', (_event, { newWebcontentsId }: { newWebcontentsId: number }) => {
     const message = '[remote control client] remote control process crashed, updating webcontents id'
     console.log(message, target.targetWebContentsId, '->', newWebcontentsId)
-    target.targetWebContentsId = newWebcontentsId
+    aimAt(newWebcontentsId)
   })
 }

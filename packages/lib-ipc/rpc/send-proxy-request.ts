@@ -19,7 +19,7 @@ export function sendProxyRequest(
   transport: Transport,
   timeoutMs?: number,
 ): Promise<unknown> {
-  const { channel } = descriptor
+  const { channel, hostEnded } = descriptor
   const reportDuration = transport.durations.begin(channel, request.propKey)
   const correlationId = sendRequest(request, descriptor, transport)
 
@@ -32,7 +32,10 @@ export function sendProxyRequest(
   })
   const expire = () => reject(new IpcProxyError(`IPC timeout waiting for ${channel}.${request.propKey}`))
   const timer = timeoutMs === undefined ? undefined : setTimeout(expire, timeoutMs)
+  const abandon = () => reject(new IpcProxyError(`The host of ${channel} ended before it answered ${request.propKey}`))
+  hostEnded?.addEventListener('abort', abandon)
   return promise.finally(() => {
+    hostEnded?.removeEventListener('abort', abandon)
     stopListening()
     clearTimeout(timer)
     reportDuration?.()

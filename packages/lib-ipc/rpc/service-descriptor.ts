@@ -45,6 +45,8 @@ export interface ServiceDescriptor<Service = unknown> {
   readonly properties: Readonly<Record<string, ProxyPropertyType>>
   /** The window that hosts the service; absent for the main process. Clients read it at every request. */
   targetWebContentsId?: number
+  /** Aborted when that window's process has ended; its open calls then fail. */
+  hostEnded?: AbortSignal
 }
 
 /** Ties a service's interface to its channel; a member that is missing, misspelt or of the wrong kind doesn't compile. */
