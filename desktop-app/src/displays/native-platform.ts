@@ -1,0 +1,82 @@
+import type { Screen } from 'electron'
+import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
+import type { CpuThrottlingStats } from '@orvelle/lib-ipc/contracts/types/cpu-throttling-stats.ts'
+import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
+import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import type { NativeDesktop, ScaleListener, ScaleMonitor } from '@orvelle/native/native-desktop.ts'
+
+const noBounds = { x: 0, y: 0, width: 0, height: 0 }
+
+/** A native call must not take the main process down: what it throws is printed, and the answer is nothing. */
+const guarded = <Result>(call: () => Result) => runGuarded('Orvelle Native (Rust) Exception', call)
+
+/** The desktop's own operations. This system asks for no permissions and has no spaces: those answers are fixed. */
+export class NativePlatform implements Hosted<OrvelleNative> {
+  readonly #desktop: NativeDesktop
+  readonly #screen: Pick<Screen, 'getAllDisplays'>
+  #scaleMonitor: ScaleMonitor | undefined
+
+  constructor(desktop: NativeDesktop, screen: Pick<Screen, 'getAllDisplays'>) {
+    this.#desktop = desktop
+    this.#screen = screen
+  }
+
+  readonly recordingAllowed = () => true
+  readonly requestAudioRecordingAccess = () => {}
+  readonly requestScreenRecordingAccess = () => {}
+  readonly openAccessibilityPrivacySettings = () => {}
+  readonly openAudioPrivacySettings = () => {}
+  readonly getSpaceIdForDisplay = () => 1
+  readonly getSpaceIdForWindow = () => 1
+  readonly isOnVisibleSpace = () => true
+  readonly leaveOrvelle = () => {}
+
+  moveWindowWithWid(...args: unknown[]): void {
+    guarded(() => this.#desktop.moveWindowWithWid(...args))
+  }
+
+  bringWindowToTop(jid: string, wid: number, x: number, y: number): void {
+    guarded(() => this.#desktop.bringWindowToTop(jid, wid, x, y))
+  }
+
+  minimizeWindowWithWid(wid: number): void {
+    guarded(() => this.#desktop.minimizeWindowWithWid(wid))
+  }
+
+  /** In percent. */
+  getDisplayScaleFactorForWindow(wid: number): number | undefined {
+    return guarded(() => this.#desktop.getDisplayScaleFactorForWindow(wid))
+  }
+
+  /** 1 is 100 %, and stands for a scale that can't be found out. */
+  getDisplayScaleFactorForDisplayId(displayId: number): number {
+    const percent = guarded(() => this.#desktop.getDisplayScaleFactorForDisplayId(displayId))
+    return percent !== undefined && percent > 0 ? percent / 100 : 1
+  }
+
+  /** One monitor at most. */
+  startDisplayScaleMonitor(listener: ScaleListener): void {
+    this.#scaleMonitor ??= guarded(() => this.#desktop.startDisplayScaleMonitor(listener))
+  }
+
+  stopDisplayScaleMonitor(): void {
+    const monitor = this.#scaleMonitor
+    this.#scaleMonitor = undefined
+    monitor?.stopDisplayScaleMonitor()
+  }
+
+  getScreenBoundsForDisplayId(displayId: number) {
+    const display = this.#screen.getAllDisplays().find(({ id }) => id === displayId)
+    return { screenRect: display?.bounds ?? noBounds, visibleRect: display?.workArea ?? noBounds }
+  }
+
+  /** Rejects when the system can't tell. */
+  async getCpuThrottlingStats(): Promise<CpuThrottlingStats> {
+    const { osSpecificDetails, ...figures } = await this.#desktop.getCpuThrottlingStats()
+    return { ...figures, osSpecificDetails: { ...osSpecificDetails, type: 'windows' } }
+  }
+
+  registerSegfaultHandler(): never {
+    throw new Error('Method not implemented.')
+  }
+}

@@ -1,0 +1,83 @@
+import { EventEmitter } from 'node:events'
+import type { Display, Screen } from 'electron'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type SessionApi, sessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
+import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts'
+import { type Hosted, registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { ScreenService } from './screen-service.ts'
+
+const display = (id: number, x = 0) => {
+  const bounds = { x, y: 0, width: 1920, height: 1080 }
+  return { id, bounds, workArea: bounds, rotation: 0 } as Display
+}
+
+const shell = new TestShell()
+connectMainProcess(shell.mainProcess)
+const background = shell.openWindow()
+getWebContentsRegistry().add('main', background.contents.id)
+const changeDisplay = vi.fn()
+registerProxy(sessionApi, { changeDisplay } as unknown as Hosted<SessionApi>, background.transport)
+
+let displays: Display[]
+let screen: EventEmitter
+let service: ScreenService
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  changeDisplay.mockReset()
+  displays = [display(1), display(2, 1920)]
+  screen = Object.assign(new EventEmitter(), { getAllDisplays: () => displays })
+  service = new ScreenService(screen as unknown as Screen, { getDisplayScaleFactorForDisplayId: () => 1 })
+  return () => vi.useRealTimers()
+})
+
+test('a burst of events tells the session once, with what the last event brought', async () => {
+  service.setCurrentDisplay(2)
+  const announced = vi.fn()
+  service.on('display-changed', announced)
+  screen.emit('display-added', {}, display(3))
+  vi.advanceTimersByTime(900)
+  screen.emit('display-metrics-changed', {}, display(1), ['bounds'])
+  vi.advanceTimersByTime(900)
+  displays = [display(1)]
+  screen.emit('display-removed', {}, display(2, 1920))
+  await vi.advanceTimersByTimeAsync(999)
+  expect(changeDisplay).not.toHaveBeenCalled()
+
+  await vi.advanceTimersByTimeAsync(1)
+  expect(changeDisplay).toHaveBeenCalledExactlyOnceWith({
+    osChange: true,
+    targetDisplay: null,
+    fromPicker: false,
+    removedDisplays: [expect.objectContaining({ displayId: 2 })],
+    resizedDisplays: [],
+  })
+  // The session chooses the next display; until then the old one stands.
+  expect(announced).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ displayId: 2 }), [
+    expect.objectContaining({ displayId: 1 }),
+  ])
+})
+
+test('a session that fails to follow keeps nobody else from hearing of the change', async () => {
+  service.setCurrentDisplay(1)
+  changeDisplay.mockRejectedValue(new Error('no session'))
+  const announced = vi.fn()
+  service.on('display-changed', announced)
+  displays = [display(1, 100)]
+  screen.emit('display-metrics-changed', {}, displays[0], ['bounds'])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(announced).toHaveBeenCalledOnce()
+  expect(service.getCurrentDisplay()?.bounds.x).toBe(100)
+})
+
+test('only a display that exists can become the current one, and none clears it', () => {
+  service.setCurrentDisplay('2' as unknown as number)
+  const announced = vi.fn()
+  service.on('display-changed', announced)
+  expect(() => service.setCurrentDisplay(7)).toThrow('Current display is missing')
+  expect(announced).not.toHaveBeenCalled()
+  expect(service.getCurrentDisplay()?.displayId).toBe(2)
+  service.setCurrentDisplay(0)
+  expect(announced).toHaveBeenCalledExactlyOnceWith(null, expect.anything())
+})
