@@ -21,6 +21,15 @@ const table = {
   calendarAddonUrl: ['https://orvelle.example/calendar', 'calendar add-on'],
   loginPagesHost: ['', 'host of the sign-in pages of the production cloud project; empty for the local cloud'],
   devLoginPagesHost: ['', 'host of the sign-in pages of the development cloud project; empty for the local cloud'],
+  updateServerUrl: ['https://orvelle.example/updates', 'folder of the update feed and of the release notes'],
+  updatePublisherKey: [
+    '',
+    'public Ed25519 key (DER, in base64) that every update must be signed with; without it none is accepted',
+  ],
+  mediaAccessStatus: [
+    '',
+    'answer to pages that ask for the access to microphone, camera and screen, such as "denied"; empty asks the system',
+  ],
 } satisfies Record<string, readonly [default_: string | number | boolean, purpose: string]>
 
 type Widened<T> = T extends string ? string : T extends number ? number : boolean
