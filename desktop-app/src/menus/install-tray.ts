@@ -1,0 +1,18 @@
+import path from 'node:path'
+import { Menu, Tray } from '@orvelle/shell/electron.ts'
+import { showApplication } from '../show-application.ts'
+import type { MenuState } from './menu-state.ts'
+import { trayMenu, trayMenuKey } from './tray-menu.ts'
+
+/** Puts the application's icon into the desktop's tray. Throws where the desktop has none. */
+export function installTray(state: MenuState): void {
+  const tray = new Tray(path.join(import.meta.dirname, 'win-inactive.png'))
+  tray.on('click', () => void showApplication())
+  let shown = trayMenuKey(state.facts)
+  state.on('changed', (facts) => {
+    const key = trayMenuKey(facts)
+    if (key === shown) return
+    shown = key
+    tray.setContextMenu(Menu.buildFromTemplate(trayMenu(facts)))
+  })
+}

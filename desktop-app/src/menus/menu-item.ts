@@ -1,0 +1,21 @@
+import type { MenuItemConstructorOptions } from 'electron'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+
+const logger = rootLogger.namespace('menu')
+
+export type MenuTemplate = MenuItemConstructorOptions[]
+
+export const separator = { type: 'separator' } as const
+
+/** An item that calls a service. The window that hosts the service may have gone: then the log tells. */
+export function menuItem(label: string, onClick: () => Promise<unknown>, accelerator?: string): MenuTemplate[number] {
+  const click = async () => {
+    try {
+      await onClick()
+    } catch (error) {
+      logger.error(`"${label}" had no effect`, { [errorTrackingKey]: error })
+    }
+  }
+  return { label: label.replaceAll('&', '&&'), accelerator, click: () => void click() }
+}

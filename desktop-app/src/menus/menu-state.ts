@@ -1,0 +1,97 @@
+import { EventEmitter } from 'node:events'
+import { firebaseAuthClient } from '@orvelle/lib-ipc/contracts/firebase-auth.ts'
+import { orvelleCollectionClient } from '@orvelle/lib-ipc/contracts/orvelle-collection.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { RoomPlaceholder } from '@orvelle/lib-ipc/contracts/types/room-placeholder.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
+import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import type { ScreenService } from '../displays/screen-service.ts'
+import { type MenuFacts, recentOrvelles } from './menu-facts.ts'
+
+const logger = rootLogger.namespace('menu-bar')
+const intervalMs = 1000
+const profileChannel = 'firebase-user-for-menubar'
+const roomsChannel = 'firebase-orvelles-for-menubar'
+
+/** Follows the user, their rooms, the session and the displays for both menus. */
+export class MenuState extends EventEmitter<{ changed: [facts: MenuFacts] }> {
+  facts: MenuFacts = { isLoggedIn: false, isInSession: false, recentOrvelles: [], displays: [], currentDisplay: null }
+  readonly #feeds = new Map<string, End>()
+
+  constructor(screens: ScreenService) {
+    super()
+    screens.on('display-changed', (currentDisplay, displays) => this.#change({ currentDisplay, displays }))
+    // Nothing tells when a window registers its name.
+    setInterval(() => void this.#lookAround(), intervalMs)
+  }
+
+  #change(facts: Partial<MenuFacts>): void {
+    if (Object.entries(facts).every(([name, value]) => this.facts[name as keyof MenuFacts] === value)) return
+    this.facts = { ...this.facts, ...facts }
+    this.emit('changed', this.facts)
+  }
+
+  async #lookAround(): Promise<void> {
+    const registry = getWebContentsRegistry()
+    try {
+      this.#change({ isInSession: registry.get('gallery') !== undefined })
+      if (registry.get('db') === undefined) return
+      await this.#followUser()
+      if (this.facts.isLoggedIn) await this.#followRooms()
+      else await this.#leaveRooms()
+    } catch (error) {
+      logger.error(`Error while updating menu: ${String(error)}`, { [errorTrackingKey]: error })
+    }
+  }
+
+  async #followUser(): Promise<void> {
+    await this.#follow<UserProfile | null>(
+      profileChannel,
+      (profile) => this.#change({ isLoggedIn: profile != null }),
+      () => firebaseAuthClient().subscribeToUserProfile(profileChannel, null),
+    )
+  }
+
+  async #followRooms(): Promise<void> {
+    const receive = (rooms: (OrvelleRecord | RoomPlaceholder)[]) => {
+      const kept = recentOrvelles(rooms)
+      logger.info('Received list of Orvelles', { orvelleCount: kept.length })
+      this.#change({ recentOrvelles: kept })
+    }
+    await this.#follow(roomsChannel, receive, async () => {
+      const collection = orvelleCollectionClient()
+      await collection.registerIpcListener(roomsChannel, null)
+      receive(await collection.orvelles())
+    })
+  }
+
+  async #leaveRooms(): Promise<void> {
+    if (!this.#endFeed(roomsChannel)) return
+    this.#change({ recentOrvelles: [] })
+    await orvelleCollectionClient().unregisterIpcListener(roomsChannel, null)
+  }
+
+  /** Listens and subscribes, unless that is done or under way. */
+  async #follow<Value>(channel: string, receive: (value: Value) => void, subscribe: () => Promise<void>) {
+    if (this.#feeds.has(channel)) return
+    this.#feeds.set(
+      channel,
+      ownTransport().listen(channel, (_sender, value) => receive(value as Value)),
+    )
+    try {
+      await subscribe()
+    } catch (error) {
+      this.#endFeed(channel)
+      throw error
+    }
+  }
+
+  #endFeed(channel: string): boolean {
+    this.#feeds.get(channel)?.()
+    return this.#feeds.delete(channel)
+  }
+}

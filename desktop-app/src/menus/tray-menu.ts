@@ -1,0 +1,85 @@
+import { frontendControllerClient } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
+import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
+import { orvelleCollectionClient } from '@orvelle/lib-ipc/contracts/orvelle-collection.ts'
+import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
+import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import { platform } from '@orvelle/lib-ipc/helpers/platform.ts'
+import { displayItems } from './display-items.ts'
+import type { MenuFacts } from './menu-facts.ts'
+import { menuItem, type MenuTemplate, separator } from './menu-item.ts'
+
+const quitItem = { label: 'Quit Orvelle', role: 'quit' } as const
+const helpItem = menuItem('Get Help', () => frontendControllerClient().openUserSettingsDialog('support'))
+const settingsItem = menuItem('User Settings', () => frontendControllerClient().openUserSettingsDialog('general'))
+
+/** The menu of the tray icon. */
+export function trayMenu(facts: MenuFacts): MenuTemplate {
+  if (facts.isInSession) return sessionMenu(facts)
+  return facts.isLoggedIn ? loggedInMenu(facts) : [quitItem]
+}
+
+/**
+ * The menu is built anew when this changes, and not more often: it may be open. The rooms that a session's menu offers
+ * are those of its beginning.
+ */
+export function trayMenuKey({ isLoggedIn, isInSession, recentOrvelles, displays, currentDisplay }: MenuFacts): string {
+  if (!isInSession && !isLoggedIn) return ''
+  const rooms = isInSession ? 'in session' : recentOrvelles.map(({ id, name }) => [id, name])
+  return JSON.stringify([rooms, displays, currentDisplay])
+}
+
+function loggedInMenu(facts: MenuFacts): MenuTemplate {
+  const rooms = facts.recentOrvelles.map((orvelle) =>
+    menuItem(orvelle.name, () =>
+      settingsClient().joinOrvelle({ orvelle, sessionStartedBy: 'start-session-from-menubar' }),
+    ),
+  )
+  return [
+    ...(rooms.length > 0 ? [{ label: 'Join Recent Orvelle', submenu: rooms }, separator] : []),
+    menuItem('Create New Orvelle', () => frontendControllerClient().openCreateOrvelleSheet()),
+    separator,
+    displayMenu(facts),
+    helpItem,
+    separator,
+    settingsItem,
+    separator,
+    quitItem,
+  ]
+}
+
+function sessionMenu(facts: MenuFacts): MenuTemplate {
+  return [
+    menuItem('Copy Invite', copyInvite),
+    {
+      label: 'Join Another Orvelle',
+      submenu: facts.recentOrvelles.map((orvelle) => menuItem(orvelle.name, () => switchTo(orvelle))),
+    },
+    displayMenu(facts),
+    menuItem('Leave Orvelle', () => galleryClient().leave()),
+    separator,
+    helpItem,
+    settingsItem,
+    separator,
+    { ...quitItem, enabled: false },
+  ]
+}
+
+const displayMenu = (facts: MenuFacts) => ({
+  label: 'Display',
+  submenu: displayItems(facts),
+  visible: platform.isWindows(),
+})
+
+async function copyInvite(): Promise<void> {
+  const orvelle = await galleryClient().getActiveOrvelle()
+  if (orvelle) await settingsClient().generateAndCopyInviteLink(orvelle)
+}
+
+async function switchTo(orvelle: OrvelleRecord): Promise<void> {
+  const mainMenu = settingsClient()
+  const [profile, settings] = await Promise.all([mainMenu.getUserProfile(), mainMenu.getLocalAppSettings()])
+  if (!profile || !settings) return
+  await orvelleCollectionClient().setMostRecentlyUsedOrvelle(orvelle.id)
+  await sessionApiClient().switchSession(profile, orvelle, settings, 'switch-session-from-menubar')
+}
