@@ -1,0 +1,33 @@
+import { mkdtempDisposableSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { loadInstallationSettings } from './installation-settings.ts'
+import { readConfigFile } from './read-config-file.ts'
+
+const defaults = { enabled: true, logLevel: 1, vmodule: '*/webrtc/*=-2' }
+
+function read(text?: string) {
+  using folder = mkdtempDisposableSync(path.join(tmpdir(), 'config-'))
+  const file = path.join(folder.path, 'config.json')
+  if (text !== undefined) writeFileSync(file, text)
+  return readConfigFile(file, defaults)
+}
+
+test('a file changes only the fields that it holds', () => {
+  expect(read()).toBeUndefined()
+  expect(read('{"enabled":false,"other":7}')).toEqual({ ...defaults, enabled: false })
+})
+
+test.each([
+  ['not json', "config.json can't be read"],
+  ['null', 'config.json must hold a JSON object'],
+  ['{"logLevel":"1"}', /"logLevel" in .*config.json must be a number/],
+])('%s is refused with its fault', (text, fault) => expect(() => read(text)).toThrow(fault))
+
+test('faulty installation settings are named', () => {
+  using folder = mkdtempDisposableSync(path.join(tmpdir(), 'settings-'))
+  expect(loadInstallationSettings(folder.path).updateServerUrl).toMatch(/^https:/)
+  writeFileSync(path.join(folder.path, 'settings.json'), '{"cloudPort":"1","colour":1}')
+  expect(() => loadInstallationSettings(folder.path)).toThrow('"colour" is no setting; "cloudPort" must be a number')
+})

@@ -1,0 +1,121 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { setMainProcess } from '@orvelle/lib-ipc/rpc/main-process.ts'
+import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
+import { AppUpdater } from './app-updater.ts'
+import type { Release } from './release.ts'
+import { openTestServer } from './test-server.ts'
+import type { DownloadProgress, UpdateClient } from './update-client.ts'
+import type { UpdaterConfig } from './updater-config.ts'
+
+vi.mock('./install-on-exit.ts')
+
+const release: Release = { version: '8.12.0', file: 'x', size: 1, sha512: '', signature: '' }
+const half: DownloadProgress = { percent: 50, transferred: 1, total: 2 }
+
+let client: { check: ReturnType<typeof vi.fn>; download: ReturnType<typeof vi.fn> }
+beforeEach(() => void (client = { check: vi.fn().mockResolvedValue(release), download: vi.fn() }))
+
+type Facts = Partial<UpdaterConfig> & { version?: string; isPackaged?: boolean; quit?: () => void }
+
+function updater({ version = '8.11.14', isPackaged = true, quit = () => {}, ...config }: Facts = {}) {
+  const standard = { allowUpdates: true, updateServerUrl: '', managedUpdateUrl: '' }
+  const application = { version, isPackaged, quit }
+  return new AppUpdater({ ...standard, ...config }, client as unknown as UpdateClient, application)
+}
+
+test.each([{ isPackaged: false }, { version: '8.11.14-pr123' }, { allowUpdates: false }])(
+  'with %j nothing is looked for or downloaded',
+  async (facts) => {
+    expect(await updater(facts).checkIfUpdateAvailable()).toBeNull()
+    expect(await updater(facts).downloadReportingProgress(null)).toBeNull()
+    expect(client.check).not.toHaveBeenCalled()
+  },
+)
+
+test('two callers share one check, and the next call checks anew', async () => {
+  const updates = updater()
+  const answers = await Promise.all([updates.checkIfUpdateAvailable(), updates.checkIfUpdateAvailable()])
+  expect(answers).toEqual([answers[0], answers[0]])
+  expect(answers[0]?.versionWithChannel).toBe('8.12.0-stable')
+  expect(client.check).toHaveBeenCalledOnce()
+  client.check.mockRejectedValue(new Error('offline'))
+  expect(await updates.checkIfUpdateAvailable()).toBeNull()
+  expect(updates.getUpdateAvailable()?.version).toBe('8.12.0')
+})
+
+test('whoever joins a running download hears the rest of it, once', async () => {
+  const shell = new TestShell()
+  setMainProcess(shell.mainProcess)
+  const [first, second] = [shell.openWindow(), shell.openWindow()].map((window) => {
+    const heard: unknown[][] = []
+    window.ipcRenderer.on('app-download', (_event, ...args) => heard.push(args))
+    return { heard, target: { eventName: 'app-download', webcontentsId: window.contents.id } }
+  })
+  let report!: (progress: DownloadProgress) => void
+  let finish!: (file: string) => void
+  client.download.mockImplementation((_release, onProgress) => {
+    report = onProgress
+    return new Promise((resolve) => (finish = resolve))
+  })
+
+  const updates = updater()
+  await updates.checkIfUpdateAvailable()
+  const results = [updates.downloadReportingProgress(first!.target)]
+  report(half)
+  results.push(updates.downloadReportingProgress(second!.target), updates.downloadReportingProgress(second!.target))
+  report(half)
+  finish('/installer')
+  expect((await Promise.all(results)).map((update) => update?.version)).toEqual(['8.12.0', '8.12.0', '8.12.0'])
+  expect(client.download).toHaveBeenCalledOnce()
+  expect(second!.heard).toEqual([
+    ['progress', half],
+    ['downloaded', release],
+  ])
+  expect(first!.heard).toEqual([['progress', half], ...second!.heard])
+})
+
+test('only a finished download can be installed', async () => {
+  const quit = vi.fn()
+  const updates = updater({ quit })
+  client.download.mockImplementation(
+    (_release, _onProgress, signal: AbortSignal) =>
+      new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))),
+  )
+  await updates.checkIfUpdateAvailable()
+  const canceled = updates.downloadReportingProgress(null)
+  updates.cancelDownload()
+  expect(await canceled).toBeNull()
+  updates.installUpdate()
+  expect(quit).not.toHaveBeenCalled()
+
+  client.download.mockResolvedValue('/installer')
+  expect(await updates.downloadUpdateIfAvailable()).toMatchObject({ version: '8.12.0' })
+  updates.installUpdate()
+  expect(quit).toHaveBeenCalledOnce()
+})
+
+const serve = (files: Record<string, string>) =>
+  openTestServer((request, response) => {
+    const text = files[new URL(request.url!, 'http://a').pathname]
+    response.writeHead(text === undefined ? 404 : 200).end(text ?? 'Not found')
+  })
+
+test.each([
+  ['8.12.0\r\n', {}, { needsUpdate: true, updateAllowed: true }],
+  ['8.11.14', {}, { needsUpdate: false, updateAllowed: true }],
+  ['8.12.0', { version: '8.11.14-pr1' }, { needsUpdate: false, updateAllowed: true }],
+  ['8.12.0', { allowUpdates: false }, { needsUpdate: true, updateAllowed: false }],
+  ['8.12.0', { allowUpdates: false, managedUpdateUrl: 'x' }, { needsUpdate: true, updateAllowed: true }],
+  ['<html>', {}, { needsUpdate: false, updateAllowed: true }],
+])('a minimum version of %j with %j means %j', async (minimum, facts, answer) => {
+  const updateServerUrl = await serve({ '/min-version-windows.txt': minimum })
+  expect(await updater({ ...facts, updateServerUrl }).needsUpdate()).toEqual(answer)
+})
+
+test('a version without notes of its own has those of its line', async () => {
+  const updates = updater({ updateServerUrl: await serve({ '/8.12.1.md': 'one', '/8.12.x.md': 'line' }) })
+  expect(await updates.fetchWhatsNew('8.12.1')).toEqual({ version: '8.12.1', md: 'one' })
+  expect(await updates.fetchWhatsNew('8.12.3')).toEqual({ version: '8.12.3', md: 'line' })
+  expect(await updates.fetchWhatsNew('8.13.0')).toBeNull()
+  await expect(updates.fetchWhatsNew('newest')).rejects.toThrow('newest is no version')
+})

@@ -1,0 +1,38 @@
+import { mainProcess } from '@orvelle/lib-ipc/rpc/main-process.ts'
+import type { Release } from './release.ts'
+import type { DownloadProgress } from './update-client.ts'
+import { updaterLogger as logger } from './updater-logger.ts'
+
+/** The channel on which a window wants to hear of a download. */
+export interface ProgressTarget {
+  eventName: string
+  webcontentsId: number
+}
+
+/** Tells windows how a download goes. */
+export class ProgressReports {
+  readonly #targets = new Map<string, ProgressTarget>()
+
+  /** A window that asks twice still hears everything once. */
+  add(target: ProgressTarget): void {
+    this.#targets.set(`${target.webcontentsId} ${target.eventName}`, target)
+  }
+
+  progress(progress: DownloadProgress): void {
+    logger.info('Reporting download progress', { percent: progress.percent })
+    this.#send('progress', progress, 'Failed to send download progress update. WebContents are undefined.')
+  }
+
+  downloaded(release: Release): void {
+    logger.debug('Finished downloading update.')
+    this.#send('downloaded', release, 'Failed to send download notification. WebContents are undefined.')
+  }
+
+  #send(kind: string, details: object, failure: string): void {
+    for (const { eventName, webcontentsId } of this.#targets.values()) {
+      const page = mainProcess().webContents.fromId(webcontentsId)
+      if (page && !page.isDestroyed()) page.send(eventName, kind, details)
+      else logger.warn(failure, { webcontentsId })
+    }
+  }
+}

@@ -1,0 +1,21 @@
+import path from 'node:path'
+import { appUpdater } from '@orvelle/lib-ipc/contracts/app-updater.ts'
+import { ORVELLE_VERSION, RELEASE_CHANNEL } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { app } from '@orvelle/shell/electron.ts'
+import { AppUpdater } from './app-updater.ts'
+import { UpdateClient } from './update-client.ts'
+import { readUpdaterConfig } from './updater-config.ts'
+
+/** Offers updates to the pages; nothing is looked for or downloaded until one asks. */
+export function startUpdater(): void {
+  const config = readUpdaterConfig()
+  const client = new UpdateClient({
+    feed: `${config.updateServerUrl}/${RELEASE_CHANNEL}.json`,
+    publisherKey: installation().settings.updatePublisherKey,
+    folder: path.join(app.getPath('userData'), 'update'),
+  })
+  const application = { version: ORVELLE_VERSION, isPackaged: app.isPackaged, quit: () => app.quit() }
+  registerProxy(appUpdater, new AppUpdater(config, client, application))
+}

@@ -1,0 +1,89 @@
+import { createHash, type Hash } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import { chmod, mkdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { logPipeline } from '@orvelle/lib-ipc/logging/log-pipeline.ts'
+import { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { gt } from 'semver'
+import { checkSignature, parseRelease, type Release } from './release.ts'
+import { requestFile } from './request-file.ts'
+
+const logger = Logger.create(logPipeline).namespace('update-client')
+
+export interface DownloadProgress {
+  percent: number
+  transferred: number
+  total: number
+}
+
+interface UpdateClientOptions {
+  /** Address of the channel file. */
+  feed: string
+  publisherKey: string
+  /** Where downloads are kept; nothing else lies there. */
+  folder: string
+}
+
+/** Finds new versions on a feed of plain files, and downloads them. */
+export class UpdateClient {
+  readonly #options: UpdateClientOptions
+
+  constructor(options: UpdateClientOptions) {
+    this.#options = options
+  }
+
+  /** The version on the feed, if it is newer than the running one. */
+  async check(runningVersion: string): Promise<Release | undefined> {
+    const response = await requestFile(this.#options.feed)
+    const release = parseRelease(await response.text())
+    logger.info('Read the update feed', { version: release.version })
+    return gt(release.version, runningVersion) ? release : undefined
+  }
+
+  /** Answers the path of the installer, which by then is proven to be the publisher's. */
+  async download(
+    release: Release,
+    onProgress: (progress: DownloadProgress) => void,
+    signal: AbortSignal,
+  ): Promise<string> {
+    const { feed, publisherKey, folder } = this.#options
+    checkSignature(release, publisherKey)
+    await rm(folder, { recursive: true, force: true })
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const unproven = path.join(folder, 'unproven')
+    const installer = path.join(folder, 'installer')
+    try {
+      const { body } = await requestFile(new URL(release.file, feed).href, signal)
+      const digest = createHash('sha512')
+      await pipeline(measure(body ?? [], release.size, digest, onProgress), createWriteStream(unproven), { signal })
+      if (digest.digest('base64') !== release.sha512) throw new Error('The downloaded file is not the published one')
+      await chmod(unproven, 0o700)
+      await rename(unproven, installer)
+    } finally {
+      await rm(unproven, { force: true })
+    }
+    logger.info('Downloaded and verified an update', { version: release.version })
+    return installer
+  }
+}
+
+/** Passes the file on while its digest grows, and tells each new percent. */
+async function* measure(
+  chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+  total: number,
+  digest: Hash,
+  onProgress: (progress: DownloadProgress) => void,
+): AsyncGenerator<Uint8Array> {
+  let transferred = 0
+  let percent = 0
+  for await (const chunk of chunks) {
+    transferred += chunk.length
+    if (transferred > total) throw new Error('The downloaded file is longer than the published one')
+    digest.update(chunk)
+    const reached = Math.floor((transferred / total) * 100)
+    if (reached > percent) onProgress({ percent: reached, transferred, total })
+    percent = reached
+    yield chunk
+  }
+}

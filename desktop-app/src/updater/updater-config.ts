@@ -1,0 +1,32 @@
+import path from 'node:path'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { app } from '@orvelle/shell/electron.ts'
+import { readConfigFile } from '../read-config-file.ts'
+import { updaterLogger } from './updater-logger.ts'
+
+/** What an administrator decides about the updates of this installation. */
+export interface UpdaterConfig {
+  /** False switches checks and downloads off. */
+  allowUpdates: boolean
+  updateServerUrl: string
+  /** Where users get updates that are managed elsewhere; empty if they aren't. */
+  managedUpdateUrl: string
+}
+
+// Fixed before "--user-data-dir=" moves the folder: all instances share it.
+const file = path.join(app.getPath('userData'), 'custom-config.json')
+
+export function readUpdaterConfig(): UpdaterConfig {
+  const { updateServerUrl } = installation().settings
+  const defaults = { allowUpdates: true, updateServerUrl, managedUpdateUrl: '' }
+  try {
+    const config = readConfigFile(file, defaults)
+    if (config) updaterLogger.info('Found custom updater config', { ...config })
+    else updaterLogger.info('Custom updater config does not exist. Using defaults.')
+    return config ?? defaults
+  } catch (error) {
+    updaterLogger.warn('Failed to read custom updater config. Falling back to defaults.', { [errorTrackingKey]: error })
+    return defaults
+  }
+}
