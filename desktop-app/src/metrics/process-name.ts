@@ -1,0 +1,10 @@
+import type { OpenPage } from './open-pages.ts'
+
+/** How metrics call one of the application's processes; empty for one that shows no page. */
+export function processName(pid: number, pages: readonly OpenPage[], mainPid = process.pid): string {
+  if (pid === mainPid) return 'main'
+  const page = pages.findLast((page) => page.pid === pid)
+  if (!page) return ''
+  if (page.title.startsWith('devtools://')) return 'devtools'
+  return page.title === 'index.html' ? 'mainRenderer' : page.title || page.address
+}

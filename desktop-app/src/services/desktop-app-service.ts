@@ -1,0 +1,50 @@
+import type { ChromiumLoggingConfig } from '@orvelle/lib-ipc/contracts/types/chromium-logging-config.ts'
+import type { DesktopAppService as Contract } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import { app, clipboard, session } from '@orvelle/shell/electron.ts'
+import { findLink } from '../link-text.ts'
+import { openPages } from '../metrics/open-pages.ts'
+import { processTableRow } from '../metrics/process-table-row.ts'
+import { readEngineLogConfig, saveEngineLogConfig } from './engine-log-config.ts'
+
+/** Ends and restarts the application for its pages, and hands them its clipboard, metrics and engine log. */
+export class DesktopAppService extends DelegatingEventEmitter<EventsOf<Contract>> implements Hosted<Contract> {
+  constructor() {
+    super()
+    app.on('browser-window-focus', () => this.emit('app-browser-window-focus'))
+    app.on('before-quit', () => this.emit('before-quit'))
+  }
+
+  relaunch(): void {
+    // The link that started this run has been followed.
+    app.relaunch({ args: process.argv.slice(1).filter((argument) => !findLink([argument])) })
+  }
+
+  quit(force = false): void {
+    session.defaultSession.flushStorageData()
+    if (force) app.exit(0)
+    else app.quit()
+  }
+
+  quitAndRelaunch(): void {
+    this.relaunch()
+    this.quit()
+  }
+
+  readonly getClipboardText = () => clipboard.readText()
+  readonly writeClipboardText = (text: string) => clipboard.writeText(text)
+  /** Only macOS has a dock with icons that bounce, and applications that hide as a whole. */
+  readonly bounce = () => {}
+  readonly hide = () => {}
+  readonly getAppMetrics = () => app.getAppMetrics()
+
+  getProcessMetricTable(): string[] {
+    const pages = openPages()
+    return app.getAppMetrics().map((metric) => processTableRow(metric, pages))
+  }
+
+  readonly readChromiumLoggingConfig = () => readEngineLogConfig()
+  readonly saveChromiumLoggingConfig = (config: ChromiumLoggingConfig) => saveEngineLogConfig(config)
+}

@@ -1,0 +1,38 @@
+import type { MessageBoxOptions, OpenDialogOptions, SourcesOptions } from 'electron'
+import type { DesktopRemoteService as Contract } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import type { DesktopCaptureSource } from '@orvelle/lib-ipc/contracts/types/desktop-capture-source.ts'
+import { type BuildEnvironment, buildEnvironment } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { BrowserWindow, desktopCapturer, dialog, nativeTheme } from '@orvelle/shell/electron.ts'
+
+/** Boxes and facts that only the main process has. */
+export class DesktopRemoteService implements Hosted<Contract> {
+  readonly showMessageBox = (options: MessageBoxOptions) => dialog.showMessageBox(options)
+  readonly showErrorBox = ({ title, content }: { title: string; content: string }) =>
+    dialog.showErrorBox(title, content)
+
+  showOpenDialog(windowId: number, options: OpenDialogOptions) {
+    const window = BrowserWindow.fromId(windowId)
+    return window && !window.isDestroyed() ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options)
+  }
+
+  setNativeTheme(source: 'system' | 'light' | 'dark'): void {
+    nativeTheme.themeSource = source
+  }
+
+  readonly getArgv = () => process.argv
+
+  getEnvVariable<Name extends keyof BuildEnvironment>(name: Name): BuildEnvironment[Name] {
+    return (Object.hasOwn(buildEnvironment, name) ? buildEnvironment[name] : undefined) as BuildEnvironment[Name]
+  }
+
+  async getDesktopCapturerSources(options: SourcesOptions): Promise<DesktopCaptureSource[]> {
+    const sources = await desktopCapturer.getSources(options)
+    return sources.map(({ id, name, thumbnail, display_id }) => ({
+      id,
+      name,
+      thumbnailDataURL: thumbnail.toDataURL(),
+      display_id,
+    }))
+  }
+}

@@ -1,0 +1,28 @@
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { ChromiumLoggingConfig } from '@orvelle/lib-ipc/contracts/types/chromium-logging-config.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { app } from '@orvelle/shell/electron.ts'
+import { readConfigFile } from '../read-config-file.ts'
+
+const logger = rootLogger.namespace('chromium-logging')
+const defaults: ChromiumLoggingConfig = { enabled: true, logLevel: 1, vmodule: '*/webrtc/*=-2' }
+
+// Fixed before "--user-data-dir=" moves the folder: all instances share it.
+const file = path.join(app.getPath('userData'), 'chromium-log-config.json')
+
+/** How the page engine writes its own log. */
+export function readEngineLogConfig(): ChromiumLoggingConfig {
+  try {
+    return readConfigFile(file, defaults) ?? defaults
+  } catch (error) {
+    logger.error('Failed to parse Chromium logging config', { [errorTrackingKey]: error })
+    return defaults
+  }
+}
+
+/** Takes effect at the next start. */
+export function saveEngineLogConfig(config: ChromiumLoggingConfig): void {
+  writeFileSync(file, JSON.stringify(config))
+}
