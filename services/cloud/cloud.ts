@@ -17,6 +17,7 @@ import { ApiKeys } from './functions/api-keys.ts'
 import type { Cloud } from './functions/cloud-function.ts'
 import { FunctionRequests } from './functions/requests.ts'
 import { introduceInvited } from './functions/user-email-invite.ts'
+import { answerWhoIsThere } from './find-cloud.ts'
 import { crossOriginHeaders, mayEnter } from './http/doorman.ts'
 import { type Exchange, sendJson } from './http/exchange.ts'
 import { RequestError, toRequestError } from './http/request-error.ts'
@@ -44,7 +45,6 @@ export interface CloudOptions {
 
 export interface RunningCloud {
   port: number
-  outboxAddress: string
   /** What it knows; for tests and benchmarks that look behind the wire. */
   cloud: Cloud
   /** The connections that are open now. */
@@ -82,7 +82,6 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const access = new Access({ find, know: (uid, other) => circle.know(uid, other) })
   const realtime = new Realtime(store, access)
   const outbox = new Outbox(documents)
-  const outboxPage = new OutboxPage(outbox, keyFor('outbox', secret))
   const links = new AddressLinks(accounts, tokens, outbox, `http://127.0.0.1:${port}`)
   const cloud: Cloud = { accounts, documents, realtime, circle, outbox, conference }
 
@@ -108,7 +107,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
         introduceInvited(account, cloud)
       },
     }),
-    outboxPage,
+    new OutboxPage(outbox, secret),
     { answer: answerAsset },
     { answer: (exchange) => answerWhoIsThere(exchange, secret) },
   ]
@@ -148,33 +147,17 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
 
   return {
     port,
-    outboxAddress: `http://127.0.0.1:${port}${outboxPage.path}`,
     cloud,
     connections,
     close: async () => {
-      const closed = once(server, 'close')
       server.close()
       documentRequests.end()
+      // First the realtime clients, for what is to be written at their end must still reach the disk.
+      for (const client of sockets.clients) client.terminate()
+      await Promise.all([...sockets.clients].map((client) => once(client, 'close')))
+      server.closeAllConnections()
       presence.end()
-      await Promise.all(
-        [...connections].map((socket) => {
-          const gone = once(socket, 'close')
-          socket.destroy()
-          return gone
-        }),
-      )
-      await closed
       store.close()
     },
   }
-}
-
-/** Shows that this server works with the secret in the asker's own folder: so a second start finds the first. */
-export const proveSecret = (secret: string, question: string): string =>
-  keyFor(question, keyFor('who-is-there', secret))
-
-function answerWhoIsThere({ response, url }: Exchange, secret: string): boolean {
-  if (url.pathname !== '/who-is-there') return false
-  sendJson(response, { proof: proveSecret(secret, url.searchParams.get('question') ?? '') })
-  return true
 }

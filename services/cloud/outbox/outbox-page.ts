@@ -2,7 +2,11 @@ import { timingSafeEqual } from 'node:crypto'
 import type { Exchange } from '../http/exchange.ts'
 import { html, type Html } from '../pages/html.ts'
 import { sendPage } from '../pages/page.ts'
+import { keyFor } from '../store/key-file.ts'
 import type { Mail, Outbox } from './outbox.ts'
+
+/** Where the outbox is read, for whoever can read the cloud's secret. */
+export const outboxPath = (secret: string): string => `/outbox?key=${keyFor('outbox', secret)}`
 
 /**
  * The page on which "sent" mails are read. Their links sign people in, so its address holds a key: other users of this
@@ -12,13 +16,9 @@ export class OutboxPage {
   readonly #outbox: Outbox
   readonly #key: string
 
-  constructor(outbox: Outbox, key: string) {
+  constructor(outbox: Outbox, secret: string) {
     this.#outbox = outbox
-    this.#key = key
-  }
-
-  get path(): string {
-    return `/outbox?key=${this.#key}`
+    this.#key = keyFor('outbox', secret)
   }
 
   /** False when the request is for something else. */

@@ -108,7 +108,7 @@ export const keepsOwnEndpoints: Condition = ({ uid, stored, written }) =>
     return before.uid === uid && (after === undefined || (isRecord(after) && after.uid === uid))
   })
 
-/** In a session's record everybody enters and removes himself; its start is set once. */
+/** In a session's record everybody enters and removes himself. */
 export const keepsOwnEntries: Condition = (question) => {
   const { uid, stored, written } = question
   const isOwnEntry = (list: string) => (id: string) =>
@@ -118,7 +118,6 @@ export const keepsOwnEntries: Condition = (question) => {
     })
   return (
     isMember(question) &&
-    (stored?.start === undefined || written === undefined || written.start === stored.start) &&
     ['joined', 'active', 'left'].every((list) =>
       changedNames(recordIn(stored, list), recordIn(written, list)).every(isOwnEntry(list)),
     )

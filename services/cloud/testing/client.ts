@@ -46,3 +46,15 @@ export function makeClient(port: number) {
     },
   }
 }
+
+/** Somebody with an account and a profile, signed in on a client of his own. */
+export async function makePerson(port: number, name: string) {
+  const client = makeClient(port)
+  const email = `${name.toLowerCase()}@example.com`
+  const { user } = await auth.createUserWithEmailAndPassword(client.accounts, email, `${name} has a secret`)
+  const { uid } = user
+  await firestore.setDoc(firestore.doc(client.documents, 'users', uid), { uid, name, email, emailVerified: false })
+  return { ...client, uid, name, email }
+}
+
+export type Person = Awaited<ReturnType<typeof makePerson>>

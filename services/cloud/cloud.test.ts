@@ -1,0 +1,156 @@
+import { onDisconnect, onValue, ref, runTransaction, serverTimestamp, set, goOffline } from 'firebase/database'
+import { expect, onTestFinished, test } from 'vitest'
+import { firestore, type Person } from './testing/client.ts'
+import { makeRoom, startTestCloud } from './testing/test-cloud.ts'
+
+const { addDoc, collection, doc, getDoc, onSnapshot, setDoc, updateDoc } = firestore
+
+interface View {
+  friends: Record<string, { status: string; name: string; fav: object; activeOrvelles: object[] }>
+  activeOrvelles: Record<string, { users: { name: string }[] }>
+  calls: { incoming: { id: string; call: { users: object } }[]; outgoing: object[] }
+}
+
+/** Follows the person's presence document; answers how it stands. */
+function watchView({ documents, uid }: Person): () => View | undefined {
+  let view: View | undefined
+  onTestFinished(onSnapshot(doc(documents, 'user-presence', uid), (found) => (view = found.data() as View | undefined)))
+  return () => view
+}
+
+async function comeOnline({ realtime, uid }: Person): Promise<void> {
+  const device = ref(realtime, `users-online/${uid}/laptop`)
+  await onDisconnect(device).set({ online: false, t: serverTimestamp() })
+  await set(device, { online: true, t: serverTimestamp() })
+}
+
+/** Enters the session as the application does, with what is to happen when the connection drops. */
+async function joinSession({ realtime, uid }: Person, room: string, endpoint: string): Promise<void> {
+  const path = `orvelle-sessions/${room}`
+  void onDisconnect(ref(realtime, `${path}/active/${endpoint}`)).remove()
+  void onDisconnect(ref(realtime, `${path}/left/${endpoint}`)).set({ uid, t: serverTimestamp() })
+  await runTransaction(ref(realtime, path), (session: Record<string, object> | null) => ({
+    ...(session ?? { start: serverTimestamp() }),
+    active: { ...session?.active, [endpoint]: { jid: endpoint, uid, seen: serverTimestamp() } },
+  }))
+}
+
+test('members of a room see each other come, meet and go', async () => {
+  const cloud = await startTestCloud()
+  const [ann, bob] = await cloud.people('Ann', 'Bob')
+  const annSees = watchView(ann!)
+  const { id } = await makeRoom([ann!, bob!])
+  const bobAsSeen = () => annSees()?.friends[bob!.uid]
+  await expect.poll(bobAsSeen).toMatchObject({ name: 'Bob', status: 'offline', fav: { status: 'not-requested' } })
+  await comeOnline(bob!)
+  await expect.poll(() => bobAsSeen()?.status).toBe('available')
+
+  await joinSession(ann!, id, 'a1')
+  const start = cloud.cloud.realtime.get(`orvelle-sessions/${id}/start`)
+  await joinSession(bob!, id, 'b1')
+  expect(cloud.cloud.realtime.get(`orvelle-sessions/${id}/start`)).toBe(start)
+  await expect.poll(() => bobAsSeen()?.activeOrvelles).toEqual([{ orvelleId: id }])
+  expect(bobAsSeen()?.status).toBe('in-session')
+  expect(annSees()?.activeOrvelles[id]?.users).toMatchObject([{ name: 'Bob' }])
+
+  goOffline(bob!.realtime)
+  await expect.poll(() => bobAsSeen()?.status).toBe('offline')
+  goOffline(ann!.realtime)
+  await expect.poll(() => cloud.cloud.realtime.get(`orvelle-sessions/${id}`)).toBeNull()
+})
+
+test('a client that falls silent counts as gone', async () => {
+  const cloud = await startTestCloud({ silenceLimit: 300 })
+  const [ann] = await cloud.people('Ann')
+  await comeOnline(ann!)
+  await expect.poll(() => cloud.cloud.realtime.get(`users-online/${ann!.uid}/laptop/online`)).toBe(false)
+})
+
+test('a direct call rings until it is answered, cancelled or missed', async () => {
+  const cloud = await startTestCloud()
+  const [ann, bob] = (await cloud.people('Ann', 'Bob')) as [Person, Person]
+  await makeRoom([ann, bob])
+  const [annSees, bobSees] = [watchView(ann), watchView(bob)]
+  const place = async (timeout: number) => {
+    const now = Date.now()
+    const room = { id: `call-${now}`, creator: ann.uid, members: [ann.uid, bob.uid], ephemeral: true, name: 'Orvelle' }
+    const [call] = await Promise.all([
+      addDoc(collection(ann.documents, 'calls2'), {
+        ...{ orvelle: room, createdAt: now, modifiedAt: now, expiresAt: now + timeout, createdBy: ann.uid },
+        ...{ status: 'pending', caller: { uid: ann.uid }, users: { [bob.uid]: { status: 'pending' } } },
+      }),
+      setDoc(doc(ann.documents, 'orvelles', room.id), room),
+    ])
+    await expect.poll(() => bobSees()?.calls.incoming.map(({ id }) => id)).toContain(call.id)
+    return call
+  }
+  const statusAsAnnSees = () => annSees()?.calls.outgoing.map((entry) => Object.values(entry))
+
+  const answered = await place(60_000)
+  const users = { [bob.uid]: { status: 'accepted', deviceId: 'phone' } }
+  await updateDoc(doc(bob.documents, answered.path), { users, modifiedAt: Date.now() })
+  await expect.poll(() => JSON.stringify(statusAsAnnSees())).toContain('"accepted"')
+
+  const cancelled = await place(60_000)
+  await updateDoc(cancelled, { status: 'user-cancelled', modifiedAt: Date.now() })
+  await expect.poll(() => bobSees()?.calls.incoming.map(({ id }) => id)).toEqual([answered.id])
+
+  const missed = await place(200)
+  await expect.poll(async () => (await getDoc(missed)).get(`users.${bob.uid}.status`) as string).toBe('missed')
+})
+
+test('friends are made by asking and agreeing', async () => {
+  const cloud = await startTestCloud()
+  const [ann, bob, eve] = (await cloud.people('Ann', 'Bob', 'Eve')) as [Person, Person, Person]
+  await makeRoom([ann, bob])
+  const ask = async (friendUid: string) => (await ann.call('friendRequest', {}, { uid: ann.uid, friendUid })).json()
+  expect(await ask(bob.uid)).toEqual({ status: 'requested', requester: ann.uid })
+  const answer = { uid: bob.uid, requesterUid: ann.uid, status: 'accepted' }
+  expect(await (await bob.call('friendRequestAnswer', {}, answer)).json()).toEqual({
+    status: 'accepted',
+    requester: ann.uid,
+  })
+  expect(await ask(eve.uid)).toEqual({ error: 'You have not met this person' })
+})
+
+test('each device gets its own colour and place in a conference, and refreshes it', async () => {
+  const cloud = await startTestCloud()
+  const people = (await cloud.people('Ann', 'Bob')) as [Person, Person]
+  const { id } = await makeRoom(people)
+  const configs = await Promise.all(
+    people.map(async (person) => {
+      const answer = await person.call('getVideoServerConfig2', { 'orvelle-id': id, 'room-name': id })
+      return (await answer.json()) as { colorId: number; endpointId: string }
+    }),
+  )
+  expect(configs.map(({ colorId }) => colorId).sort()).toEqual([0, 1])
+  const refresh = ({ documents }: Person, endpoint: string) =>
+    updateDoc(doc(documents, 'session-resources', id), { [`${endpoint}.seen`]: firestore.serverTimestamp() })
+  await refresh(people[0], configs[0]!.endpointId)
+  await expect(refresh(people[0], configs[1]!.endpointId)).rejects.toThrow('not yours')
+})
+
+test('the last one to leave a room takes it along', async () => {
+  const { people, cloud } = await startTestCloud()
+  const [ann, bob] = (await people('Ann', 'Bob')) as [Person, Person]
+  const { id, invite } = await makeRoom([ann, bob])
+  await ann.call('removeMemberFromOrvelle', { 'orvelle-id': id }, {})
+  expect(cloud.documents.get(`orvelles/${id}`)?.data.members).toEqual([bob.uid])
+  await bob.call('removeMemberFromOrvelle', { 'orvelle-id': id }, {})
+  expect(cloud.documents.get(`orvelles/${id}`)).toBeUndefined()
+  const late = await ann.call('applyOrvelleInvite', { 'invite-id': invite })
+  expect([late.status, await late.json()]).toEqual([404, { error: 'This invite is not valid any more' }])
+})
+
+test('two transactions on one value lose nothing', async () => {
+  const cloud = await startTestCloud()
+  const [ann, bob] = (await cloud.people('Ann', 'Bob')) as [Person, Person]
+  const { id } = await makeRoom([ann, bob])
+  const joins = [ann, bob, ann, bob].map((person, place) => joinSession(person, id, `e${place}`))
+  await Promise.all(joins)
+  let active: object | undefined
+  onTestFinished(
+    onValue(ref(ann.realtime, `orvelle-sessions/${id}/active`), (found) => (active = found.val() as object)),
+  )
+  await expect.poll(() => Object.keys(active ?? {})).toEqual(['e0', 'e1', 'e2', 'e3'])
+})

@@ -1,0 +1,43 @@
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { get, type IncomingMessage } from 'node:http'
+import type { Exchange } from './http/exchange.ts'
+import { keyFor } from './store/key-file.ts'
+
+const proofOf = (secret: string, question: string) => keyFor(question, keyFor('who-is-there', secret))
+
+/**
+ * The cloud that runs on this port with the secret of the asker's own folder; nothing when nobody is there. `ended`
+ * comes when it has gone.
+ */
+export async function findCloud(port: number, secret: string): Promise<{ ended: Promise<void> } | undefined> {
+  const question = randomUUID()
+  const request = get(`http://127.0.0.1:${port}/who-is-there?question=${question}`)
+  let answer: IncomingMessage
+  try {
+    ;[answer] = (await once(request, 'response')) as [IncomingMessage]
+  } catch (error) {
+    if (['ECONNREFUSED', 'ECONNRESET'].includes(String((error as NodeJS.ErrnoException).code))) return undefined
+    throw error
+  }
+  const [proof] = (await once(answer, 'data')) as [Buffer]
+  if (proof.toString() !== proofOf(secret, question)) {
+    request.destroy()
+    throw new Error(`port ${port} belongs to another program, or to a cloud with other data`)
+  }
+  return {
+    ended: new Promise((resolve) =>
+      answer
+        .resume()
+        .on('error', () => undefined)
+        .on('close', resolve),
+    ),
+  }
+}
+
+/** Proves which secret this server works with, and keeps the answer open for as long as it runs. */
+export function answerWhoIsThere({ response, url }: Exchange, secret: string): boolean {
+  if (url.pathname !== '/who-is-there') return false
+  response.writeHead(200).write(proofOf(secret, url.searchParams.get('question') ?? ''))
+  return true
+}
