@@ -32,11 +32,11 @@ export class NativePlatform implements Hosted<OrvelleNative> {
   readonly leaveOrvelle = () => {}
 
   moveWindowWithWid(...args: unknown[]): void {
-    guarded(() => this.#desktop.moveWindowWithWid(...args))
+    guarded(() => this.#desktop.moveWindowWithWid(...(args as Parameters<NativeDesktop['moveWindowWithWid']>)))
   }
 
-  bringWindowToTop(jid: string, wid: number, x: number, y: number): void {
-    guarded(() => this.#desktop.bringWindowToTop(jid, wid, x, y))
+  bringWindowToTop(jid: string, wid: number): void {
+    guarded(() => this.#desktop.bringWindowToTop(jid, wid))
   }
 
   minimizeWindowWithWid(wid: number): void {
@@ -70,9 +70,9 @@ export class NativePlatform implements Hosted<OrvelleNative> {
     return { screenRect: display?.bounds ?? noBounds, visibleRect: display?.workArea ?? noBounds }
   }
 
-  /** Rejects when the system can't tell. */
-  async getCpuThrottlingStats(): Promise<CpuThrottlingStats> {
-    const { osSpecificDetails, ...figures } = await this.#desktop.getCpuThrottlingStats()
+  /** Fails when the system can't be asked: its caller logs that. */
+  getCpuThrottlingStats(): CpuThrottlingStats {
+    const { osSpecificDetails, ...figures } = this.#desktop.getCpuThrottlingStats()
     return { ...figures, osSpecificDetails: { ...osSpecificDetails, type: 'windows' } }
   }
 
