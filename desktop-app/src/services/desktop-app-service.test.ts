@@ -1,0 +1,25 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { DesktopAppService } from './desktop-app-service.ts'
+
+const { calls, shell } = vi.hoisted(() => {
+  const calls: unknown[][] = []
+  const note = (name: string) => (options?: unknown) => void calls.push([name, options])
+  const app = { on: () => {}, getPath: () => '', relaunch: note('relaunch'), quit: note('quit'), exit: note('exit') }
+  return { calls, shell: { app, session: { defaultSession: { flushStorageData: note('flush') } } } }
+})
+vi.mock('@orvelle/shell/electron.ts', () => shell)
+
+beforeEach(() => void (calls.length = 0))
+
+test("the pages' data is safe before the application ends", () => {
+  const service = new DesktopAppService()
+  service.quit()
+  service.quit(true)
+  expect(calls).toEqual([['flush'], ['quit'], ['flush'], ['exit', 0]])
+})
+
+test('a restart does not follow the old link again', () => {
+  vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', 'main.ts', '--orvelle-debug=gallery', 'ov://invite/1'])
+  new DesktopAppService().quitAndRelaunch()
+  expect(calls).toEqual([['relaunch', { args: ['main.ts', '--orvelle-debug=gallery'] }], ['flush'], ['quit']])
+})
