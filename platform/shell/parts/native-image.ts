@@ -11,6 +11,15 @@ export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 
     this.bitmap = bitmap
   }
 
+  /** A picture as the X server gives it, without anything see-through. */
+  static fromBgra(bytes: Buffer, width: number, height: number): NativeImage {
+    const pixels = new Uint8Array(bytes.length)
+    for (let at = 0; at < bytes.length; at += 4) {
+      pixels.set([bytes[at + 2]!, bytes[at + 1]!, bytes[at]!, 255], at)
+    }
+    return new NativeImage({ width, height, pixels })
+  }
+
   isEmpty(): boolean {
     return this.bitmap.pixels.length === 0
   }
@@ -29,6 +38,18 @@ export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 
     return newWidth >= 1 && newHeight >= 1
       ? new NativeImage(resizeBitmap(bitmap, newWidth, newHeight))
       : new NativeImage()
+  }
+
+  /** The pixels as the X server takes them. */
+  toPremultipliedBgra(): Buffer {
+    const { pixels } = this.bitmap
+    const bytes = Buffer.alloc(pixels.length)
+    for (let at = 0; at < pixels.length; at += 4) {
+      const alpha = pixels[at + 3]!
+      const level = (channel: number) => Math.round((pixels[at + channel]! * alpha) / 255)
+      bytes.set([level(2), level(1), level(0), alpha], at)
+    }
+    return bytes
   }
 
   toPNG(): Buffer {

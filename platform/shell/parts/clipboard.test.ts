@@ -1,0 +1,22 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startVirtualDisplay } from '../virtual-display.ts'
+import { XDisplay } from '../x11/x-display.ts'
+import { Clipboard } from './clipboard.ts'
+
+test('texts of any length go both ways between programs', async () => {
+  const { display, stop } = await startVirtualDisplay()
+  onTestFinished(stop)
+  const [ours, theirs] = [new Clipboard(), new Clipboard()]
+  ours.writeText('written before the display was there')
+  for (const clipboard of [ours, theirs]) await clipboard.connect(await XDisplay.open(display))
+  await vi.waitFor(() => expect(theirs.readText()).toBe('written before the display was there'))
+
+  for (const text of ['Grüße ✓', 'ä'.repeat(400_000), '']) {
+    theirs.writeText(text)
+    await vi.waitFor(() => expect(ours.readText()).toBe(text))
+  }
+  ours.writeText('ours again')
+
+  expect(ours.readText()).toBe('ours again')
+  await vi.waitFor(() => expect(theirs.readText()).toBe('ours again'))
+})

@@ -1,0 +1,81 @@
+import { ask, type XDisplay } from '../x11/x-display.ts'
+import type { NativeImage } from './native-image.ts'
+import { TrayIcon, type IconPress } from './tray-icon.ts'
+
+const requestDock = 0
+
+interface Atoms {
+  opcode: number
+  embedInfo: number
+  visual: number
+}
+
+/** The desktop's tray. Its host takes windows of other programs into itself and shows them as icons. */
+export class TrayArea {
+  readonly #x: XDisplay
+  readonly #render: Record<string, any>
+  readonly #atoms: Atoms
+  readonly #icons = new Set<TrayIcon>()
+  #host = 0
+
+  constructor(x: XDisplay, render: Record<string, any>, atoms: Atoms) {
+    this.#x = x
+    this.#render = render
+    this.#atoms = atoms
+  }
+
+  static async find(x: XDisplay): Promise<TrayArea> {
+    const { client, extensions, root } = x
+    const atom = (name: string) => ask<number>((answer) => client.InternAtom(false, name, answer))
+    const selection = await atom('_NET_SYSTEM_TRAY_S0')
+    const area = new TrayArea(x, await ask<Record<string, any>>((answer) => client.require('render', answer)), {
+      opcode: await atom('_NET_SYSTEM_TRAY_OPCODE'),
+      embedInfo: await atom('_XEMBED_INFO'),
+      visual: await atom('_NET_SYSTEM_TRAY_VISUAL'),
+    })
+    client.on('event', (event) => {
+      if (event.name === 'SelectionNotify' && event.selection === selection) area.#changeHost(event.owner)
+    })
+    extensions.fixes.SelectSelectionInput(root, selection, 0b111)
+    area.#host = await ask<number>((answer) => client.GetSelectionOwner(selection, answer))
+    return area
+  }
+
+  get isPresent(): boolean {
+    return this.#host !== 0
+  }
+
+  add(image: NativeImage, onPress: (press: IconPress) => void): TrayIcon {
+    const icon = new TrayIcon(this.#x, this.#render, image, onPress)
+    this.#icons.add(icon)
+    void this.#dock(icon)
+    return icon
+  }
+
+  remove(icon: TrayIcon): void {
+    this.#icons.delete(icon)
+    icon.close()
+  }
+
+  /** A panel that was started anew gets all icons again. */
+  #changeHost(host: number): void {
+    this.#host = host
+    for (const icon of this.#icons) {
+      icon.close()
+      if (host) void this.#dock(icon)
+    }
+  }
+
+  async #dock(icon: TrayIcon): Promise<void> {
+    const { client } = this.#x
+    const host = this.#host
+    const wanted = await ask<{ data: Buffer }>((answer) =>
+      client.GetProperty(0, host, this.#atoms.visual, 0, 0, 1, answer),
+    ).catch(() => undefined) // The host has just gone.
+    if (!wanted || host !== this.#host || !this.#icons.has(icon)) return
+    const window = icon.open(wanted.data.length ? wanted.data.readUInt32LE(0) : 0)
+    const isMapped = [0, 1]
+    client.ChangeProperty(0, window, this.#atoms.embedInfo, this.#atoms.embedInfo, 32, isMapped)
+    client.SendClientMessage(host, host, this.#atoms.opcode, 32, [0, requestDock, window], 0)
+  }
+}

@@ -1,0 +1,113 @@
+import type { Rectangle } from 'electron'
+import type { XDisplay } from '../x11/x-display.ts'
+import type { NativeImage } from './native-image.ts'
+
+const parentRelative = 1
+const pixelsInRows = 2
+const iconSize = 22
+const hasMinimum = 16
+
+/** A mouse button let go over an icon. */
+export interface IconPress {
+  button: number
+  /** The keys held meanwhile, as bits of the X11 protocol. */
+  modifiers: number
+  time: number
+  bounds: Rectangle
+  position: { x: number; y: number }
+}
+
+/** The window that shows one icon, wherever the tray puts it and in whatever size. */
+export class TrayIcon {
+  readonly #x: XDisplay
+  readonly #render: Record<string, any>
+  readonly #onPress: (press: IconPress) => void
+  #image: NativeImage
+  #window = 0
+  #format = 0
+  #size = { width: iconSize, height: iconSize }
+  #stopWatching = () => {}
+
+  constructor(x: XDisplay, render: Record<string, any>, image: NativeImage, onPress: (press: IconPress) => void) {
+    this.#x = x
+    this.#render = render
+    this.#image = image
+    this.#onPress = onPress
+  }
+
+  setImage(image: NativeImage): void {
+    this.#image = image
+    this.#draw()
+  }
+
+  /** Makes the window: see-through where the tray offers such a visual, else upon the tray's own background. */
+  open(offeredVisual: number): number {
+    const { client, display, root } = this.#x
+    const { depths, root_visual: rootVisual } = display.screen[0]!
+    const isSeeThrough = offeredVisual in (depths[32] ?? {})
+    const visual = isSeeThrough ? offeredVisual : rootVisual
+    const colormap = isSeeThrough ? client.AllocID() : 0
+    if (isSeeThrough) client.CreateColormap(colormap, root, visual, 0)
+    const background = isSeeThrough
+      ? { backgroundPixel: 0, borderPixel: 0, colormap }
+      : { backgroundPixmap: parentRelative }
+    const window = client.AllocID()
+    const depth = isSeeThrough ? 32 : 0
+    client.CreateWindow(window, root, 0, 0, iconSize, iconSize, 0, depth, 0, isSeeThrough ? visual : 0, background)
+    this.#x.setNumbers(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [
+      hasMinimum,
+      ...[0, 0, 0, 0],
+      ...[iconSize, iconSize],
+      ...Array<number>(11).fill(0),
+    ])
+    this.#window = window
+    this.#format = this.#render.findVisualFormat(visual)
+    const { ButtonPress, ButtonRelease, Exposure, StructureNotify } = client.eventMask as Record<string, number>
+    this.#stopWatching = this.#x.watch(window, ButtonPress! | ButtonRelease! | Exposure! | StructureNotify!, (event) =>
+      this.#onEvent(event),
+    )
+    return window
+  }
+
+  close(): void {
+    if (!this.#window) return
+    this.#stopWatching()
+    this.#x.client.DestroyWindow(this.#window)
+    this.#window = 0
+  }
+
+  #onEvent(event: X11Event): void {
+    if (event.name === 'ConfigureNotify') this.#size = { width: event.width, height: event.height }
+    if (event.name === 'ConfigureNotify' || event.name === 'Expose') this.#draw()
+    if (event.name !== 'ButtonRelease') return
+    this.#onPress({
+      button: event.keycode,
+      modifiers: event.buttons,
+      time: event.time,
+      bounds: { x: event.rootx - event.x, y: event.rooty - event.y, ...this.#size },
+      position: { x: event.rootx, y: event.rooty },
+    })
+  }
+
+  #draw(): void {
+    const { width, height } = this.#size
+    const side = Math.min(width, height)
+    if (!this.#window || !side || this.#image.isEmpty()) return
+    const { client } = this.#x
+    const render = this.#render
+    const [pixmap, context, source, target] = Array.from({ length: 4 }, () => client.AllocID())
+    client.CreatePixmap(pixmap, this.#window, 32, side, side)
+    client.CreateGC(context, pixmap)
+    const picture = this.#image.resize({ width: side, height: side }).toPremultipliedBgra()
+    client.PutImage(pixelsInRows, pixmap, context, side, side, 0, 0, 0, 32, picture)
+    render.CreatePicture(source, pixmap, render.rgba32)
+    render.CreatePicture(target, this.#window, this.#format)
+    client.ClearArea(this.#window, 0, 0, width, height, 0)
+    const [left, top] = [(width - side) >> 1, (height - side) >> 1]
+    render.Composite(render.PictOp.Over, source, 0, target, 0, 0, 0, 0, left, top, side, side)
+    render.FreePicture(source)
+    render.FreePicture(target)
+    client.FreeGC(context)
+    client.FreePixmap(pixmap)
+  }
+}
