@@ -1,0 +1,12 @@
+import type { WebContents } from './web-contents.ts'
+
+/** The pages of the application, by their ids. */
+export const allContents = new Map<number, WebContents>()
+
+/** Electron's functions of the name `webContents`. */
+export const webContents = {
+  fromId: (id: number): WebContents | undefined => allContents.get(id),
+  getAllWebContents: (): WebContents[] => [...allContents.values()],
+  getFocusedWebContents: (): WebContents | null =>
+    [...allContents.values()].find((contents) => contents.isFocused()) ?? null,
+}

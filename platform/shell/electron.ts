@@ -1,0 +1,6 @@
+export { app } from './app/app.ts'
+export { webContents } from './contents/all-contents.ts'
+export { ipcMain } from './messages/ipc-main.ts'
+export { MessageChannelMain, MessagePortMain } from './messages/message-port-main.ts'
+export { screen } from './screen/screen.ts'
+export { BrowserWindow } from './windows/browser-window.ts'

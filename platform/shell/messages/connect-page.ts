@@ -1,0 +1,129 @@
+import type { Codec } from './create-codec.ts'
+
+export interface PageConnection {
+  secret: string
+  origin: string
+}
+
+type Listener = (event: object, ...args: unknown[]) => void
+
+/**
+ * Gives a page its `ipcRenderer`. It runs in every document before the page's own scripts, from its own text: it uses
+ * nothing but its arguments and what a page has.
+ */
+export function connectPage(codec: Codec, { secret, origin }: PageConnection): void {
+  if (location.origin !== origin) return
+
+  const listeners = new Map<string, { listener: Listener; isOnce: boolean }[]>()
+  const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const ports = new Map<number, MessagePort>()
+  const early: Uint8Array<ArrayBuffer>[] = []
+  let lastCall = 0
+  let lastPort = 0
+
+  const socket = new WebSocket(origin.replace('http', 'ws'), ['orvelle', secret])
+  socket.binaryType = 'arraybuffer'
+  socket.onopen = () => {
+    for (const message of early.splice(0)) socket.send(message)
+  }
+  const put = (...message: unknown[]) => {
+    const bytes = codec.encode(message)
+    if (socket.readyState === WebSocket.OPEN) socket.send(bytes)
+    else early.push(bytes)
+  }
+
+  /** A port of the page whose other end is in another process. */
+  const adopt = (id: number, port: MessagePort) => {
+    ports.set(id, port)
+    port.onmessage = ({ data }) => put('port', id, data)
+    port.addEventListener('close', () => {
+      if (ports.delete(id)) put('port-closed', id)
+    })
+  }
+  const arrivals: Record<string, (...args: never[]) => void> = {
+    message: (channel: string, args: unknown[], portIds: number[]) => {
+      const event = {
+        sender: ipcRenderer,
+        ports: portIds.map((id) => {
+          const { port1, port2 } = new MessageChannel()
+          adopt(id, port1)
+          return port2
+        }),
+      }
+      for (const entry of [...(listeners.get(channel) ?? [])]) {
+        if (entry.isOnce) ipcRenderer.off(channel, entry.listener)
+        try {
+          entry.listener(event, ...args)
+        } catch (error) {
+          reportError(error)
+        }
+      }
+    },
+    answer: (call: number, value: unknown) => {
+      calls.get(call)?.resolve(value)
+      calls.delete(call)
+    },
+    failure: (call: number, text: string) => {
+      calls.get(call)?.reject(new Error(text))
+      calls.delete(call)
+    },
+    port: (id: number, value: unknown) => ports.get(id)?.postMessage(value),
+    'port-closed': (id: number) => {
+      const port = ports.get(id)
+      ports.delete(id)
+      port?.close()
+    },
+  }
+  socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
+    const [kind, ...args] = codec.decode(new Uint8Array(data)) as [string, ...never[]]
+    arrivals[kind]?.(...args)
+  }
+
+  const add = (channel: string, listener: Listener, isOnce: boolean) => {
+    listeners.set(channel, [...(listeners.get(channel) ?? []), { listener, isOnce }])
+    return ipcRenderer
+  }
+  const ipcRenderer = {
+    on: (channel: string, listener: Listener) => add(channel, listener, false),
+    once: (channel: string, listener: Listener) => add(channel, listener, true),
+    off(channel: string, listener: Listener) {
+      const left = [...(listeners.get(channel) ?? [])]
+      const index = left.findLastIndex((entry) => entry.listener === listener)
+      if (index >= 0) left.splice(index, 1)
+      if (left.length > 0) listeners.set(channel, left)
+      else listeners.delete(channel)
+      return ipcRenderer
+    },
+    removeListener: (channel: string, listener: Listener) => ipcRenderer.off(channel, listener),
+    removeAllListeners(channel?: string) {
+      if (channel === undefined) listeners.clear()
+      else listeners.delete(channel)
+      return ipcRenderer
+    },
+    listenerCount: (channel: string) => listeners.get(channel)?.length ?? 0,
+    send: (channel: string, ...args: unknown[]) => put('send', channel, args),
+    invoke(channel: string, ...args: unknown[]) {
+      return new Promise((resolve, reject) => {
+        const call = ++lastCall
+        put('invoke', call, channel, args)
+        calls.set(call, { resolve, reject })
+      })
+    },
+    sendSync(channel: string, ...args: unknown[]) {
+      const request = new XMLHttpRequest()
+      request.open('POST', '/shell/answer-now', false)
+      request.setRequestHeader('x-secret', secret)
+      // Bytes travel as text: a synchronous request can't ask for an array buffer.
+      request.overrideMimeType('text/plain; charset=x-user-defined')
+      request.send(codec.encode([channel, args]))
+      return codec.decode(Uint8Array.from(request.responseText, (letter) => letter.charCodeAt(0)))
+    },
+    postMessage(channel: string, message: unknown, transfer: MessagePort[] = []) {
+      // The main process counts the ports that it hands out upwards.
+      const ids = transfer.map(() => --lastPort)
+      put('post', channel, message, ids)
+      for (const [index, port] of transfer.entries()) adopt(ids[index]!, port)
+    },
+  }
+  Object.defineProperty(globalThis, 'ipcRenderer', { value: ipcRenderer })
+}

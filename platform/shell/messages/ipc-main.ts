@@ -1,0 +1,51 @@
+import { EventEmitter } from 'node:events'
+import type { WebContents } from '../contents/web-contents.ts'
+import type { MessagePortMain } from './message-port-main.ts'
+
+export interface IpcMainEvent {
+  readonly sender: WebContents
+  readonly ports: MessagePortMain[]
+  /** The answer to a synchronous message. */
+  returnValue?: unknown
+  reply(channel: string, ...args: unknown[]): void
+}
+
+export type IpcMainInvokeEvent = Pick<IpcMainEvent, 'sender'>
+
+type Listener = (event: IpcMainEvent, ...args: any[]) => void
+type Handler = (event: IpcMainInvokeEvent, ...args: any[]) => unknown
+
+/** The pages' messages, by channel. */
+export class IpcMain extends EventEmitter {
+  readonly #handlers = new Map<string, Handler>()
+
+  override on(channel: string, listener: Listener): this {
+    return super.on(channel, listener)
+  }
+
+  override once(channel: string, listener: Listener): this {
+    return super.once(channel, listener)
+  }
+
+  handle(channel: string, handler: Handler): void {
+    if (this.#handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`)
+    this.#handlers.set(channel, handler)
+  }
+
+  handleOnce(channel: string, handler: Handler): void {
+    this.handle(channel, (event, ...args) => {
+      this.removeHandler(channel)
+      return handler(event, ...args)
+    })
+  }
+
+  removeHandler(channel: string): void {
+    this.#handlers.delete(channel)
+  }
+
+  handlerOf(channel: string): Handler | undefined {
+    return this.#handlers.get(channel)
+  }
+}
+
+export const ipcMain = new IpcMain()

@@ -1,0 +1,118 @@
+import { randomBytes } from 'node:crypto'
+import * as msgpackr from 'msgpackr'
+import type { WebSocket } from 'ws'
+import type { WebContents } from '../contents/web-contents.ts'
+import { createCodec } from './create-codec.ts'
+import type { IpcMain, IpcMainEvent } from './ipc-main.ts'
+import { MessagePortMain } from './message-port-main.ts'
+import type { PageDoor } from './page-server.ts'
+
+const codec = createCodec(msgpackr)
+
+/** The main process's end of the conversation with one page. */
+export class PageMessages implements PageDoor {
+  readonly secret = randomBytes(24).toString('base64url')
+  readonly #contents: WebContents
+  /** Who hears the page, the first one first. */
+  readonly #listeners: readonly IpcMain[]
+  readonly #ports = new Map<number, MessagePortMain>()
+  #socket: WebSocket | undefined
+  #early: Uint8Array[] = []
+  #lastPort = 0
+
+  constructor(contents: WebContents, listeners: readonly IpcMain[]) {
+    this.#contents = contents
+    this.#listeners = listeners
+  }
+
+  send(channel: string, args: unknown[], ports: readonly MessagePortMain[] = []): void {
+    const ids = ports.map(() => ++this.#lastPort)
+    this.#put('message', channel, args, ids)
+    for (const [index, port] of ports.entries()) this.#adopt(ids[index]!, port)
+  }
+
+  connected(socket: WebSocket): void {
+    this.disconnect()
+    this.#socket = socket
+    for (const message of this.#early.splice(0)) socket.send(message)
+    socket.on('message', (data: Buffer) => {
+      const [kind, ...args] = codec.decode(data) as [string, ...never[]]
+      this.#arrivals[kind]?.(...args)
+    })
+  }
+
+  /** Ends the talk with the document that was there; the next one begins its own. */
+  disconnect(): void {
+    this.#socket?.terminate()
+    this.#socket = undefined
+    for (const port of this.#ports.values()) port.close()
+    this.#ports.clear()
+  }
+
+  answerNow(request: Uint8Array): Uint8Array {
+    const [channel, args] = codec.decode(request) as [string, unknown[]]
+    const event = this.#event()
+    try {
+      this.#emit(channel, event, args)
+      return codec.encode(event.returnValue)
+    } catch (error) {
+      // The page is waiting: it gets an answer first, and the fault still comes to light.
+      setImmediate(() => {
+        throw error
+      })
+      return codec.encode(undefined)
+    }
+  }
+
+  readonly #arrivals: Record<string, (...args: never[]) => void> = {
+    send: (channel: string, args: unknown[]) => this.#emit(channel, this.#event(), args),
+    post: (channel: string, message: unknown, ids: number[]) => {
+      const ports = ids.map((id) => {
+        const [kept, given] = MessagePortMain.pair()
+        this.#adopt(id, given)
+        return kept
+      })
+      this.#emit(channel, this.#event(ports), [message])
+    },
+    invoke: (call: number, channel: string, args: unknown[]) => void this.#invoke(call, channel, args),
+    port: (id: number, value: unknown) => this.#ports.get(id)?.postMessage(value),
+    'port-closed': (id: number) => {
+      this.#ports.get(id)?.close()
+      this.#ports.delete(id)
+    },
+  }
+
+  async #invoke(call: number, channel: string, args: unknown[]): Promise<void> {
+    try {
+      const handler = this.#listeners.map((listener) => listener.handlerOf(channel)).find((found) => found)
+      if (!handler) throw new Error(`No handler registered for '${channel}'`)
+      this.#put('answer', call, await handler({ sender: this.#contents }, ...args))
+    } catch (error) {
+      this.#put('failure', call, `Error invoking remote method '${channel}': ${String(error)}`)
+    }
+  }
+
+  #event(ports: MessagePortMain[] = []): IpcMainEvent {
+    return { sender: this.#contents, ports, reply: (channel, ...args) => this.send(channel, args) }
+  }
+
+  #emit(channel: string, event: IpcMainEvent, args: unknown[]): void {
+    for (const listener of this.#listeners) listener.emit(channel, event, ...args)
+  }
+
+  #adopt(id: number, port: MessagePortMain): void {
+    this.#ports.set(id, port)
+    port.bridge({
+      message: (data) => this.#put('port', id, data),
+      closed: () => {
+        if (this.#ports.delete(id)) this.#put('port-closed', id)
+      },
+    })
+  }
+
+  #put(...message: unknown[]): void {
+    const bytes = codec.encode(message)
+    if (this.#socket) this.#socket.send(bytes)
+    else this.#early.push(bytes)
+  }
+}

@@ -1,0 +1,57 @@
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import type { RequestListener, ServerResponse } from 'node:http'
+import path from 'node:path'
+
+/** Where every page of the application lives, whatever port an instance got: storage belongs to the origin. */
+export const pagesOrigin = 'http://orvelle.localhost'
+
+const contentTypes: Record<string, string> = {
+  '.css': 'text/css; charset=utf-8',
+  '.gif': 'image/gif',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'video/mp4',
+  '.ogg': 'audio/ogg',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.wasm': 'application/wasm',
+  '.wav': 'audio/wav',
+  '.webm': 'video/webm',
+  '.webp': 'image/webp',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+}
+
+let source: RequestListener | undefined
+
+/** Says where the pages come from: a folder of files, or a development server's own listener. */
+export function servePages(from: string | RequestListener): void {
+  source = typeof from === 'string' ? (request, response) => void serveFile(from, request.url!, response) : from
+}
+
+export const answerFromPages: RequestListener = (request, response) => {
+  if (source) source(request, response)
+  else response.writeHead(404).end()
+}
+
+/** Answers with the file of that address below a folder, or with 404. */
+export async function serveFile(folder: string, address: string, response: ServerResponse): Promise<void> {
+  const file = path.join(folder, path.normalize(decodeURIComponent(new URL(address, pagesOrigin).pathname)))
+  const found = await stat(file).catch(() => undefined)
+  if (!found?.isFile()) {
+    response.writeHead(404).end()
+    return
+  }
+  response.writeHead(200, {
+    'content-type': contentTypes[path.extname(file).toLowerCase()] ?? 'application/octet-stream',
+    'content-length': found.size,
+    'cache-control': 'no-cache',
+    'last-modified': found.mtime.toUTCString(),
+  })
+  createReadStream(file).pipe(response)
+}

@@ -1,0 +1,38 @@
+import type { WindowSettings } from './window-settings.ts'
+
+const userPlacedIt = 1 | 2
+const hasMinimum = 16
+const hasMaximum = 32
+const hasAspect = 128
+const hasBase = 256
+const hasGravity = 512
+const staticGravity = 10
+const precision = 10_000
+const unlimited = 0x7fff
+
+type Limits = Pick<WindowSettings, 'bounds' | 'isResizable' | 'minimum' | 'maximum' | 'aspectRatio' | 'aspectExempt'>
+
+/** The property WM_NORMAL_HINTS, by which a window manager knows what sizes a window may take. */
+export function sizeHints({ bounds, isResizable, minimum, maximum, aspectRatio, aspectExempt }: Limits): number[] {
+  const { x, y, width, height } = bounds
+  const least = isResizable ? minimum : bounds
+  const most = isResizable ? maximum : bounds
+  const aspect = aspectRatio > 0 ? [Math.round(aspectRatio * precision), precision] : [0, 0]
+  const flags =
+    userPlacedIt |
+    hasGravity |
+    (least.width || least.height ? hasMinimum : 0) |
+    (most.width || most.height ? hasMaximum : 0) |
+    // The ratio holds for what lies beyond the base size.
+    (aspectRatio > 0 ? hasAspect | hasBase : 0)
+  return [
+    flags,
+    ...[x, y, width, height],
+    ...[Math.max(1, least.width), Math.max(1, least.height)],
+    ...[most.width || unlimited, most.height || unlimited],
+    ...[0, 0],
+    ...[...aspect, ...aspect],
+    ...[aspectExempt.width, aspectExempt.height],
+    staticGravity,
+  ]
+}

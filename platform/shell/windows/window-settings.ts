@@ -1,0 +1,65 @@
+import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
+
+/** Everything that a window was told to be; the desktop is told again whenever the window appears anew. */
+export interface WindowSettings {
+  bounds: Rectangle
+  isShown: boolean
+  isFramed: boolean
+  isTransparent: boolean
+  isResizable: boolean
+  isMovable: boolean
+  isMinimizable: boolean
+  isMaximizable: boolean
+  isClosable: boolean
+  isFocusable: boolean
+  isInTaskbar: boolean
+  /** Above the ordinary windows, or above these too. */
+  level: 'normal' | 'floating' | 'pop-up-menu'
+  isClickThrough: boolean
+  opacity: number
+  /** 0 is no limit. */
+  minimum: Size
+  maximum: Size
+  /** 0 is none. */
+  aspectRatio: number
+  /** What the ratio doesn't cover. */
+  aspectExempt: Size
+  title: string
+}
+
+interface Size {
+  width: number
+  height: number
+}
+
+/** Electron's defaults, where an option is absent. */
+export function settingsOf(options: BrowserWindowConstructorOptions, workArea: Rectangle): WindowSettings {
+  const { width = 800, height = 600 } = options
+  const centre = {
+    x: Math.round(workArea.x + (workArea.width - width) / 2),
+    y: Math.round(workArea.y + (workArea.height - height) / 2),
+  }
+  const { x = centre.x, y = centre.y } = options.center ? centre : options
+  const isResizable = options.resizable ?? true
+  return {
+    bounds: { x, y, width, height },
+    isShown: options.show ?? true,
+    isFramed: (options.frame ?? true) && (options.titleBarStyle ?? 'default') === 'default',
+    isTransparent: options.transparent ?? false,
+    isResizable,
+    isMovable: options.movable ?? true,
+    isMinimizable: options.minimizable ?? true,
+    isMaximizable: options.maximizable ?? isResizable,
+    isClosable: options.closable ?? true,
+    isFocusable: options.focusable ?? true,
+    isInTaskbar: !(options.skipTaskbar ?? false),
+    level: options.alwaysOnTop ? 'floating' : 'normal',
+    isClickThrough: false,
+    opacity: options.opacity ?? 1,
+    minimum: { width: options.minWidth ?? 0, height: options.minHeight ?? 0 },
+    maximum: { width: options.maxWidth ?? 0, height: options.maxHeight ?? 0 },
+    aspectRatio: 0,
+    aspectExempt: { width: 0, height: 0 },
+    title: options.title ?? 'Orvelle',
+  }
+}

@@ -1,0 +1,168 @@
+import x11 from 'x11'
+
+const atomNames = [
+  'ATOM',
+  'CARDINAL',
+  'RESOURCE_MANAGER',
+  'STRING',
+  'UTF8_STRING',
+  'WM_CHANGE_STATE',
+  'WM_CLASS',
+  'WM_DELETE_WINDOW',
+  'WM_HINTS',
+  'WM_NAME',
+  'WM_NORMAL_HINTS',
+  'WM_PROTOCOLS',
+  'WM_SIZE_HINTS',
+  'WM_TAKE_FOCUS',
+  'WM_TRANSIENT_FOR',
+  'WM_WINDOW_ROLE',
+  'WINDOW',
+  '_MOTIF_WM_HINTS',
+  '_NET_ACTIVE_WINDOW',
+  '_NET_CLIENT_LIST_STACKING',
+  '_NET_CLOSE_WINDOW',
+  '_NET_FRAME_EXTENTS',
+  '_NET_MOVERESIZE_WINDOW',
+  '_NET_RESTACK_WINDOW',
+  '_NET_WM_CM_S0',
+  '_NET_WM_MOVERESIZE',
+  '_NET_WM_NAME',
+  '_NET_WM_PID',
+  '_NET_WM_PING',
+  '_NET_WM_STATE',
+  '_NET_WM_STATE_ABOVE',
+  '_NET_WM_STATE_HIDDEN',
+  '_NET_WM_STATE_MAXIMIZED_HORZ',
+  '_NET_WM_STATE_MAXIMIZED_VERT',
+  '_NET_WM_STATE_MODAL',
+  '_NET_WM_STATE_SKIP_PAGER',
+  '_NET_WM_STATE_SKIP_TASKBAR',
+  '_NET_WM_WINDOW_OPACITY',
+  '_NET_WM_WINDOW_TYPE',
+  '_NET_WM_WINDOW_TYPE_DOCK',
+  '_NET_WM_WINDOW_TYPE_NORMAL',
+  '_NET_WORKAREA',
+] as const
+
+const extensionNames = ['composite', 'fixes', 'randr', 'shape', 'xtest'] as const
+
+export type AtomName = (typeof atomNames)[number]
+type ExtensionName = (typeof extensionNames)[number]
+type Extension = Record<string, any>
+type Listener = (event: X11Event) => void
+
+/**
+ * The process's connection to the desktop. Names and extensions are asked for once, while it opens, so that requests
+ * leave in the order in which they are made.
+ */
+export class XDisplay {
+  readonly display: X11Display
+  readonly client: X11Client
+  readonly root: number
+  readonly extensions: Readonly<Record<ExtensionName, Extension>>
+  readonly #atoms: ReadonlyMap<string, number>
+  readonly #watchers = new Map<number, { listeners: Set<Listener>; mask: number }>()
+
+  constructor(display: X11Display, atoms: ReadonlyMap<string, number>, extensions: Record<ExtensionName, Extension>) {
+    this.display = display
+    this.client = display.client
+    this.root = display.screen[0]!.root
+    this.extensions = extensions
+    this.#atoms = atoms
+    this.client.on('event', (event) => {
+      for (const listener of [...(this.#watchers.get(receiverOf(event))?.listeners ?? [])]) listener(event)
+    })
+  }
+
+  static async open(name: string): Promise<XDisplay> {
+    const display = await new Promise<X11Display>((resolve, reject) => {
+      x11.createClient({ display: name }, (error, opened) => {
+        if (error) reject(new Error(`The display ${name} can't be reached`, { cause: error }))
+        else resolve(opened)
+      })
+    })
+    const { client } = display
+    // A window may vanish between two requests about it; requests with an answer report their error there.
+    client.on('error', () => {})
+    const [atoms, extensions] = await Promise.all([
+      Promise.all(atomNames.map(async (name) => [name, await ask<number>((a) => client.InternAtom(false, name, a))])),
+      Promise.all(extensionNames.map(async (name) => [name, await ask<Extension>((a) => client.require(name, a))])),
+    ])
+    return new XDisplay(
+      display,
+      new Map(atoms as [AtomName, number][]),
+      Object.fromEntries(extensions) as Record<ExtensionName, Extension>,
+    )
+  }
+
+  atom(name: AtomName): number {
+    return this.#atoms.get(name)!
+  }
+
+  /** The bytes of a window's property; none when the property or the window is missing. */
+  async property(window: number, name: AtomName): Promise<Buffer> {
+    const property = this.atom(name)
+    return ask<{ data: Buffer }>((answer) =>
+      this.client.GetProperty(0, window, property, 0, 0, 0x1fffffff, answer),
+    ).then(
+      ({ data }) => data,
+      () => Buffer.alloc(0),
+    )
+  }
+
+  async numbers(window: number, name: AtomName): Promise<number[]> {
+    const bytes = await this.property(window, name)
+    return Array.from({ length: bytes.length / 4 }, (_, index) => bytes.readUInt32LE(index * 4))
+  }
+
+  setText(window: number, name: AtomName, text: string, type: AtomName = 'UTF8_STRING'): void {
+    this.client.ChangeProperty(0, window, this.atom(name), this.atom(type), 8, Buffer.from(text))
+  }
+
+  setNumbers(window: number, name: AtomName, type: AtomName, values: readonly number[]): void {
+    const bytes = Buffer.alloc(values.length * 4)
+    values.forEach((value, index) => bytes.writeUInt32LE(value >>> 0, index * 4))
+    this.client.ChangeProperty(0, window, this.atom(name), this.atom(type), 32, bytes)
+  }
+
+  /** Asks the window manager for something about a window. */
+  tellWindowManager(window: number, message: AtomName, data: readonly number[]): void {
+    this.client.SendClientMessage(
+      this.root,
+      window,
+      this.atom(message),
+      32,
+      data.map((value) => value >>> 0),
+    )
+  }
+
+  /** Delivers the events of one window until the returned function is called. */
+  watch(window: number, mask: number, listener: Listener): () => void {
+    const watcher = this.#watchers.get(window) ?? { listeners: new Set(), mask: 0 }
+    this.#watchers.set(window, watcher)
+    watcher.listeners.add(listener)
+    watcher.mask |= mask
+    this.client.ChangeWindowAttributes(window, { eventMask: watcher.mask })
+    return () => {
+      watcher.listeners.delete(listener)
+      if (watcher.listeners.size === 0) this.#watchers.delete(window)
+    }
+  }
+}
+
+/** The window at which an event was asked for: a parent also hears of its children. */
+function receiverOf(event: X11Event): number {
+  return event.name === 'CreateNotify' ? event.parent : (event.event ?? event.wid)
+}
+
+/** Turns an X11 request with a callback into a promise. */
+export function ask<Reply>(request: (answer: X11Callback<Reply>) => void): Promise<Reply> {
+  return new Promise((resolve, reject) =>
+    request((error, reply) => {
+      if (error) reject(error)
+      else resolve(reply)
+      return true
+    }),
+  )
+}
