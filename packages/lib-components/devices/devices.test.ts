@@ -88,13 +88,12 @@ test('choices in the audio settings are stored, reported and applied', async () 
 })
 
 test('the camera of the newest choice alone stays open, and none once the panel is gone', async () => {
-  const opened: { resolve: (stream: object) => void; deviceId: unknown }[] = []
-  const getUserMedia = ({ video }: { video: MediaTrackConstraints }) =>
-    new Promise((resolve) => opened.push({ resolve, deviceId: video.deviceId }))
+  const requests: ((stream: object) => void)[] = []
+  const getUserMedia = () => new Promise((resolve) => requests.push(resolve))
   vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } })
   const tracks = [1, 2, 3].map(() => ({ stop: vi.fn() }))
   const grant = async (request: number) => {
-    opened[request]!.resolve({ getTracks: () => [tracks[request]] })
+    requests[request]!({ getTracks: () => [tracks[request]] })
     await flushPromises()
   }
   const stopped = () => tracks.map(({ stop }) => stop.mock.calls.length > 0)
