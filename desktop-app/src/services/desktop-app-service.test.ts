@@ -3,7 +3,10 @@ import { DesktopAppService } from './desktop-app-service.ts'
 
 const { calls, shell } = vi.hoisted(() => {
   const calls: unknown[][] = []
-  const note = (name: string) => (options?: unknown) => void calls.push([name, options])
+  const note =
+    (name: string) =>
+    (...options: unknown[]) =>
+      void calls.push([name, ...options])
   const app = { on: () => {}, getPath: () => '', relaunch: note('relaunch'), quit: note('quit'), exit: note('exit') }
   return { calls, shell: { app, session: { defaultSession: { flushStorageData: note('flush') } } } }
 })
