@@ -10,8 +10,8 @@ type PowerEvents = Record<'suspend' | 'resume' | 'lock-screen' | 'unlock-screen'
 export const powerMonitor = new EventEmitter<PowerEvents>()
 
 powerMonitor.once('newListener', () => {
-  const socket = /unix:path=([^,;]+)/.exec(process.env['DBUS_SYSTEM_BUS_ADDRESS'] ?? '')?.[1]
-  const session = sessionPath(process.env['XDG_SESSION_ID'] ?? '')
+  const socket = /unix:path=([^,;]+)/.exec(process.env.DBUS_SYSTEM_BUS_ADDRESS ?? '')?.[1]
+  const session = sessionPath(process.env.XDG_SESSION_ID ?? '')
   const rules = [
     "type='signal',interface='org.freedesktop.login1.Manager',member='PrepareForSleep'",
     `type='signal',interface='org.freedesktop.DBus.Properties',member='PropertiesChanged',path='${session}'`,

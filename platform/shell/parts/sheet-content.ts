@@ -1,4 +1,4 @@
-import type { FileFilter } from 'electron'
+import type { FileFilter, Point, Rectangle } from 'electron'
 
 /** One line of a menu as its page draws it. */
 export interface MenuLine {
@@ -15,9 +15,10 @@ export interface MenuLine {
 export interface MenuContent {
   kind: 'menu'
   lines: MenuLine[]
-  /** Where the menu opens, and the part of the display it may cover; both from the window's corner. */
-  point: { x: number; y: number }
-  area: { x: number; y: number; width: number; height: number }
+  /** Where the menu opens. */
+  point: Point
+  /** What it may cover. */
+  area: Rectangle
 }
 
 export interface MessageBoxContent {
@@ -43,8 +44,16 @@ export interface FileChooserContent {
   showsHidden: boolean
 }
 
-/** What an internal window can show. */
+/** What one of the shell's own windows can show. */
 export type SheetContent = MenuContent | MessageBoxContent | FileChooserContent
+
+/** What the user answers to each kind. */
+export interface SheetAnswers {
+  /** The chosen item's command id. */
+  menu: number
+  'message-box': { button: number | null; isChecked: boolean }
+  'file-chooser': string[]
+}
 
 export interface FolderEntry {
   name: string

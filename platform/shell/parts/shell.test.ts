@@ -9,7 +9,7 @@ function pretendOpener(script: string): string {
   const folder = mkdtempSync(join(tmpdir(), 'opener-'))
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${script}\n`)
   chmodSync(join(folder, 'xdg-open'), 0o755)
-  vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`)
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
   return folder
 }
 

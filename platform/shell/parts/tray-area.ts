@@ -1,5 +1,6 @@
 import { ask, type XDisplay } from '../x11/x-display.ts'
 import type { NativeImage } from './native-image.ts'
+import { renderOf, type Render } from './render.ts'
 import { TrayIcon, type IconPress } from './tray-icon.ts'
 
 const requestDock = 0
@@ -13,12 +14,12 @@ interface Atoms {
 /** The desktop's tray. Its host takes windows of other programs into itself and shows them as icons. */
 export class TrayArea {
   readonly #x: XDisplay
-  readonly #render: Record<string, any>
+  readonly #render: Render
   readonly #atoms: Atoms
   readonly #icons = new Set<TrayIcon>()
   #host = 0
 
-  constructor(x: XDisplay, render: Record<string, any>, atoms: Atoms) {
+  constructor(x: XDisplay, render: Render, atoms: Atoms) {
     this.#x = x
     this.#render = render
     this.#atoms = atoms
@@ -28,7 +29,7 @@ export class TrayArea {
     const { client, extensions, root } = x
     const atom = (name: string) => ask<number>((answer) => client.InternAtom(false, name, answer))
     const selection = await atom('_NET_SYSTEM_TRAY_S0')
-    const area = new TrayArea(x, await ask<Record<string, any>>((answer) => client.require('render', answer)), {
+    const area = new TrayArea(x, await renderOf(x), {
       opcode: await atom('_NET_SYSTEM_TRAY_OPCODE'),
       embedInfo: await atom('_XEMBED_INFO'),
       visual: await atom('_NET_SYSTEM_TRAY_VISUAL'),

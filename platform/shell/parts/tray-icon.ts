@@ -1,6 +1,7 @@
 import type { Rectangle } from 'electron'
 import type { XDisplay } from '../x11/x-display.ts'
 import type { NativeImage } from './native-image.ts'
+import type { Render } from './render.ts'
 
 const parentRelative = 1
 const pixelsInRows = 2
@@ -20,7 +21,7 @@ export interface IconPress {
 /** The window that shows one icon, wherever the tray puts it and in whatever size. */
 export class TrayIcon {
   readonly #x: XDisplay
-  readonly #render: Record<string, any>
+  readonly #render: Render
   readonly #onPress: (press: IconPress) => void
   #image: NativeImage
   #window = 0
@@ -28,7 +29,7 @@ export class TrayIcon {
   #size = { width: iconSize, height: iconSize }
   #stopWatching = () => {}
 
-  constructor(x: XDisplay, render: Record<string, any>, image: NativeImage, onPress: (press: IconPress) => void) {
+  constructor(x: XDisplay, render: Render, image: NativeImage, onPress: (press: IconPress) => void) {
     this.#x = x
     this.#render = render
     this.#image = image
@@ -95,7 +96,7 @@ export class TrayIcon {
     if (!this.#window || !side || this.#image.isEmpty()) return
     const { client } = this.#x
     const render = this.#render
-    const [pixmap, context, source, target] = Array.from({ length: 4 }, () => client.AllocID())
+    const [pixmap, context, source, target] = [client.AllocID(), client.AllocID(), client.AllocID(), client.AllocID()]
     client.CreatePixmap(pixmap, this.#window, 32, side, side)
     client.CreateGC(context, pixmap)
     const picture = this.#image.resize({ width: side, height: side }).toPremultipliedBgra()
@@ -109,5 +110,6 @@ export class TrayIcon {
     render.FreePicture(target)
     client.FreeGC(context)
     client.FreePixmap(pixmap)
+    for (const id of [pixmap, context, source, target]) client.ReleaseID(id)
   }
 }

@@ -1,4 +1,4 @@
-import type { IpcRenderer } from 'electron'
+import type { IpcRenderer, Rectangle } from 'electron'
 import type { FolderEntry, SheetContent } from '../sheet-content.ts'
 import { showFileChooser } from './file-chooser.ts'
 import { showMenu } from './menu.ts'
@@ -9,19 +9,13 @@ const { ipcRenderer } = globalThis as unknown as { ipcRenderer: IpcRenderer }
 let stop = () => {}
 
 ipcRenderer.on('sheet-show', (_event, content: SheetContent) => {
-  stop()
-  document.body.replaceChildren()
+  clear()
   stop = draw(content)
-  const card = document.querySelector('.dialog')
-  // The window takes the card's size with room for its shadow.
-  const { width = 0, height = 0 } = card ? card.getBoundingClientRect() : {}
-  ipcRenderer.send('sheet-drawn', { width: Math.ceil(width) + 48, height: Math.ceil(height) + 44 })
 })
 
 function draw(content: SheetContent): () => void {
   const finish = (answer: unknown) => {
-    stop()
-    stop = () => {}
+    clear()
     ipcRenderer.send('sheet-answer', answer)
   }
   if (content.kind === 'menu') return showMenu(content, finish)
@@ -29,3 +23,18 @@ function draw(content: SheetContent): () => void {
   const readFolder = (path: string): Promise<FolderEntry[]> => ipcRenderer.invoke('sheet-read-folder', path)
   return showFileChooser(content, readFolder, finish)
 }
+
+function clear(): void {
+  stop()
+  stop = () => {}
+  document.body.replaceChildren()
+}
+
+// The main process gives the window its size by what is drawn, and its outline where the desktop can't mix colours.
+new MutationObserver(() => {
+  const cards = [...document.body.children].map((card): Rectangle => {
+    const { x, y, width, height } = card.getBoundingClientRect()
+    return { x: Math.floor(x), y: Math.floor(y), width: Math.ceil(width), height: Math.ceil(height) }
+  })
+  if (cards.length) ipcRenderer.send('sheet-drawn', cards)
+}).observe(document.body, { childList: true })

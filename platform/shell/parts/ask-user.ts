@@ -1,0 +1,29 @@
+import { app } from '../app/app.ts'
+import type { BrowserWindow } from '../windows/browser-window.ts'
+import type { SheetAnswers, SheetContent } from './sheet-content.ts'
+import { Sheet } from './sheet.ts'
+
+/** Waits out of sight for the next menu or box: a new window takes longer than anyone likes to wait. */
+let spare: Promise<Sheet> | undefined
+
+export function prepareToAsk(): void {
+  spare ??= Sheet.open()
+}
+
+/**
+ * Shows a menu or a box and resolves with the user's answer, or with null when it was closed without one. Before the
+ * application is ready, it waits for it.
+ */
+export async function askUser<Content extends SheetContent>(
+  content: Content,
+  parent?: BrowserWindow,
+): Promise<SheetAnswers[Content['kind']] | null> {
+  await app.whenReady()
+  const taken = spare ?? Sheet.open()
+  spare = undefined
+  const sheet = await taken
+  const answer = await sheet.ask(content, parent)
+  if (spare || sheet.isClosed) sheet.close()
+  else spare = taken
+  return answer as SheetAnswers[Content['kind']] | null
+}

@@ -1,0 +1,105 @@
+import type { Point, PopupOptions } from 'electron'
+import { runtime } from '../engine/runtime.ts'
+import { screen } from '../screen/screen.ts'
+import type { BrowserWindow } from '../windows/browser-window.ts'
+import { ask } from '../x11/x-display.ts'
+import { acceleratorLabel, matchesAccelerator, type KeyStroke } from './accelerator.ts'
+import { askUser } from './ask-user.ts'
+import { MenuItem, type MenuItemOptions } from './menu-item.ts'
+import type { MenuLine } from './sheet-content.ts'
+
+interface MenuPopupOptions extends Pick<PopupOptions, 'x' | 'y' | 'callback'> {
+  window?: BrowserWindow
+}
+
+let applicationMenu: Menu | null = null
+
+export class Menu {
+  readonly items: MenuItem[] = []
+
+  static buildFromTemplate(template: (MenuItemOptions | MenuItem)[]): Menu {
+    const menu = new Menu()
+    for (const item of template) menu.append(item instanceof MenuItem ? item : new MenuItem(item))
+    return menu
+  }
+
+  /** The application menu has no bar of its own: it gives every window of the application its accelerators. */
+  static setApplicationMenu(menu: Menu | null): void {
+    applicationMenu = menu
+  }
+
+  static getApplicationMenu(): Menu | null {
+    return applicationMenu
+  }
+
+  /** Opens the menu at a place in the window, or at the pointer. */
+  popup({ window, x, y, callback }: MenuPopupOptions = {}): void {
+    const origin = window?.getBounds()
+    const isPlaced = origin && x !== undefined && y !== undefined
+    void this.#open(isPlaced ? { x: origin.x + x, y: origin.y + y } : undefined, window).finally(callback)
+  }
+
+  /** Opens the menu at a place of the desktop. */
+  async #open(place: Point | undefined, window: BrowserWindow | undefined): Promise<void> {
+    const { client, root } = runtime().x
+    const pointer = await ask<{ rootX: number; rootY: number }>((answer) => client.QueryPointer(root, answer))
+    const point = place ?? { x: pointer.rootX, y: pointer.rootY }
+    const area = screen.getDisplayNearestPoint(point).workArea
+    const commandId = await askUser({ kind: 'menu', lines: linesOf(this), point, area })
+    for (const item of this.allItems()) if (item.commandId === commandId) item.click({}, window)
+  }
+
+  append(item: MenuItem): void {
+    item.menu = this
+    this.items.push(item)
+  }
+
+  /** The item and its neighbours up to the next item of another type. */
+  radioGroupOf(item: MenuItem): MenuItem[] {
+    const at = this.items.indexOf(item)
+    const isOther = ({ type }: MenuItem) => type !== 'radio'
+    const end = this.items.findIndex((each, i) => i > at && isOther(each))
+    return this.items.slice(
+      this.items.findLastIndex((each, i) => i < at && isOther(each)) + 1,
+      end < 0 ? undefined : end,
+    )
+  }
+
+  /** All items of the menu and its submenus. */
+  *allItems(): Generator<MenuItem> {
+    for (const item of this.items) {
+      yield item
+      if (item.submenu) yield* item.submenu.allItems()
+    }
+  }
+}
+
+function linesOf(menu: Menu | undefined): MenuLine[] {
+  const shown = menu?.items.filter((item) => item.visible) ?? []
+  // Hidden items can leave separators without anything to separate.
+  const needed = shown.filter(
+    ({ type }, i) => type !== 'separator' || (i > 0 && i < shown.length - 1 && shown[i - 1]!.type !== 'separator'),
+  )
+  return needed.map((item) => ({
+    commandId: item.commandId,
+    type: item.type,
+    // "&" marks a letter to press, and "&&" stands for the sign itself.
+    label: item.label.replace(/&(.?)/g, '$1'),
+    shortcut: item.accelerator ? acceleratorLabel(item.accelerator) : '',
+    isEnabled: item.enabled,
+    isChecked: item.checked,
+    lines: linesOf(item.submenu),
+  }))
+}
+
+/** Runs the item of the application menu whose accelerator was pressed; false when there is none. */
+export function handleShortcut(stroke: KeyStroke, window: BrowserWindow): boolean {
+  for (const item of applicationMenu?.allItems() ?? []) {
+    if (!item.enabled || !item.accelerator || !item.registerAccelerator) continue
+    if (!matchesAccelerator(item.accelerator, stroke)) continue
+    const { ctrlKey, altKey, shiftKey, metaKey } = stroke
+    item.click({ ctrlKey, altKey, shiftKey, metaKey, triggeredByAccelerator: true }, window)
+    return true
+  }
+  return false
+}

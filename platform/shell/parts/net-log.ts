@@ -1,0 +1,74 @@
+import { createWriteStream, type WriteStream } from 'node:fs'
+import { once } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import { app } from '../app/app.ts'
+import { allContents } from '../contents/all-contents.ts'
+import type { WebContents } from '../contents/web-contents.ts'
+import type { BrowserWindow } from '../windows/browser-window.ts'
+
+type Network = Protocol.Network.RequestWillBeSentEvent &
+  Protocol.Network.ResponseReceivedEvent &
+  Protocol.Network.LoadingFinishedEvent &
+  Protocol.Network.LoadingFailedEvent &
+  Protocol.Network.WebSocketCreatedEvent &
+  Protocol.Network.WebSocketFrameErrorEvent
+
+/** The engine's events that get a line, and what it says. Headers and contents stay out. */
+const lines: Record<string, (event: Network) => object> = {
+  requestWillBeSent: ({ request, type }) => ({ type, method: request.method, url: withoutTokens(request.url) }),
+  responseReceived: ({ response: { status, protocol, remoteIPAddress } }) => ({ status, protocol, remoteIPAddress }),
+  loadingFinished: ({ encodedDataLength }) => ({ bytes: encodedDataLength }),
+  loadingFailed: ({ errorText }) => ({ error: errorText }),
+  webSocketCreated: ({ url }) => ({ url: withoutTokens(url) }),
+  webSocketFrameError: ({ errorMessage }) => ({ error: errorMessage }),
+  webSocketClosed: () => ({}),
+}
+
+const withoutTokens = (url: string) => url.replace(/([?&][^=&#]*token=)[^&#]*/gi, '$1[redacted]')
+
+const lineOf = (fields: object) => JSON.stringify({ time: Date.now(), ...fields })
+
+let file: WriteStream | undefined
+let ends: (() => void)[] = []
+
+/** Writes the network events of all pages into a file, one a line; it is whole JSON once logging has stopped. */
+export const netLog = {
+  async startLogging(path: string): Promise<void> {
+    if (file) throw new Error('There is already a net log running')
+    file = createWriteStream(path, { mode: 0o600 })
+    try {
+      await once(file, 'open')
+    } catch (error) {
+      file = undefined
+      throw error
+    }
+    file.write('{"events":[\n')
+    const onWindow = (_event: unknown, { webContents }: BrowserWindow) => void watch(webContents)
+    app.on('browser-window-created', onWindow)
+    ends = [() => app.off('browser-window-created', onWindow)]
+    for (const contents of allContents.values()) void watch(contents)
+  },
+
+  async stopLogging(): Promise<void> {
+    if (!file) throw new Error('No net log in progress')
+    for (const end of ends) end()
+    const closing = file
+    file = undefined
+    await new Promise<void>((resolve) => closing.end(`${lineOf({ event: 'loggingStopped' })}\n]}\n`, resolve))
+  },
+}
+
+async function watch(contents: WebContents): Promise<void> {
+  const session = await contents.session().catch(() => undefined)
+  if (!session || !file) return // The page or the logging ended first.
+  for (const [name, describe] of Object.entries(lines)) {
+    const onEvent = (event: Network) => {
+      const line = { event: name, page: contents.id, request: event.requestId, ...describe(event) }
+      file?.write(`${lineOf(line)},\n`)
+    }
+    session.events.on(`Network.${name}`, onEvent)
+    ends.push(() => session.events.off(`Network.${name}`, onEvent))
+  }
+  await session.send('Network.enable').catch(() => {}) // The page has gone.
+  ends.push(() => void session.send('Network.disable').catch(() => {}))
+}

@@ -1,0 +1,18 @@
+import { readdir, stat } from 'node:fs/promises'
+import path from 'node:path'
+import type { FolderEntry } from './sheet-content.ts'
+
+/** What lies in a folder, folders first. What can't be looked at, such as a dangling link, is left out. */
+export async function readFolder(folder: string): Promise<FolderEntry[]> {
+  const names = await readdir(folder)
+  const entries = await Promise.all(
+    names.map(async (name) => {
+      const found = await stat(path.join(folder, name)).catch(() => undefined)
+      return found && { name, isFolder: found.isDirectory(), size: found.size, modified: found.mtimeMs }
+    }),
+  )
+  const { compare } = new Intl.Collator(undefined, { numeric: true })
+  return entries
+    .filter((entry) => entry !== undefined)
+    .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || compare(a.name, b.name))
+}

@@ -1,0 +1,18 @@
+import { ask, type XDisplay } from '../x11/x-display.ts'
+
+/** The X server's extension that mixes and scales pictures; here is what we use of it. */
+export interface Render {
+  readonly rgba32: number
+  readonly PictOp: { Src: number; Over: number }
+  findVisualFormat(visual: number): number
+  CreatePicture(picture: number, drawable: number, format: number, values?: { subwindowMode: number }): void
+  SetPictureTransform(picture: number, matrix: number[]): void
+  SetPictureFilter(picture: number, filter: 'bilinear'): void
+  Composite(
+    operation: number,
+    ...places: [source: number, mask: number, target: number, ...coordinatesAndSize: number[]]
+  ): void
+  FreePicture(picture: number): void
+}
+
+export const renderOf = ({ client }: XDisplay) => ask<Render>((answer) => client.require('render', answer))

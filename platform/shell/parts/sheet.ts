@@ -1,0 +1,129 @@
+import type { Rectangle } from 'electron'
+import { WebContents } from '../contents/web-contents.ts'
+import { runtime } from '../engine/runtime.ts'
+import { pagesOrigin } from '../pages.ts'
+import { screen } from '../screen/screen.ts'
+import type { BrowserWindow } from '../windows/browser-window.ts'
+import { openWindow } from '../windows/open-window.ts'
+import { settingsOf } from '../windows/window-settings.ts'
+import { XWindow } from '../windows/x-window.ts'
+import { ask } from '../x11/x-display.ts'
+import { readFolder } from './read-folder.ts'
+import type { SheetContent } from './sheet-content.ts'
+
+/** The room for a box's shadow, as in the page's style sheet. */
+const margin = { left: 24, right: 24, top: 12, bottom: 32 }
+const revertToParent = 2
+
+/** A see-through window in which the shell draws its own menus and boxes. */
+export class Sheet {
+  readonly #contents: WebContents
+  readonly #window: XWindow
+  #onDrawn = (_cards: Rectangle[]) => {}
+  #onAnswer = (_answer: unknown) => {}
+
+  constructor(contents: WebContents, window: XWindow) {
+    this.#contents = contents
+    this.#window = window
+    contents.ipc.handle('sheet-read-folder', (_event, folder: string) => readFolder(folder))
+    contents.ipc.on('sheet-drawn', (_event, cards: Rectangle[]) => this.#onDrawn(cards))
+    contents.ipc.on('sheet-answer', (_event, answer: unknown) => this.#onAnswer(answer))
+    contents.once('destroyed', () => this.#onAnswer(null))
+  }
+
+  /** Makes one, out of sight. */
+  static async open(): Promise<Sheet> {
+    const { width, height } = desktopBounds()
+    const opened = openWindow({ isTransparent: true, isFocused: false, left: 0, top: 0, width, height })
+    const contents = new WebContents(
+      opened.then(({ target }) => target),
+      { isInternal: true },
+    )
+    const window = new XWindow(runtime().x, (await opened).id)
+    window.withdraw()
+    await contents.loadURL(`${pagesOrigin}/shell/sheet.html`)
+    return new Sheet(contents, window)
+  }
+
+  get isClosed(): boolean {
+    return this.#contents.isDestroyed()
+  }
+
+  close(): void {
+    if (!this.isClosed) void this.#contents.close()
+  }
+
+  /** Shows the content and resolves with the user's answer, or with null when it was closed without one. */
+  async ask(content: SheetContent, parent?: BrowserWindow): Promise<unknown> {
+    const answer = new Promise<unknown>((resolve) => (this.#onAnswer = resolve))
+    let isShown = false
+    this.#onDrawn = (cards) => {
+      if (!isShown) {
+        if (content.kind === 'menu') this.#coverDesktop()
+        else this.#showBox(cards[0]!, content.title, parent)
+      }
+      isShown = true
+      void this.#cutOut(cards)
+    }
+    this.#contents.send('sheet-show', content)
+    await answer
+    if (!this.isClosed) this.#window.withdraw()
+    return answer
+  }
+
+  /**
+   * A menu's window lies over the whole desktop, so that a click anywhere closes the menu. It bypasses the window manager:
+   * that would be slow, and keep it off panels.
+   */
+  #coverDesktop(): void {
+    const { client } = runtime().x
+    const { id } = this.#window
+    client.ChangeWindowAttributes(id, { overrideRedirect: 1 })
+    this.#window.setOpacity(1)
+    client.MapWindow(id)
+    client.RaiseWindow(id)
+    client.ConfigureWindow(id, { ...desktopBounds() }) // The engine follows a new size only while it is shown.
+    client.SetInputFocus(id, revertToParent, 0)
+  }
+
+  #showBox(card: Rectangle, title: string, parent: BrowserWindow | undefined): void {
+    const { x } = runtime()
+    const around = parent?.getBounds() ?? screen.getPrimaryDisplay().workArea
+    const width = card.width + margin.left + margin.right
+    const height = card.height + margin.top + margin.bottom
+    const bounds = {
+      x: Math.round(around.x + (around.width - width) / 2),
+      y: Math.round(around.y + (around.height - height) / 2),
+      width,
+      height,
+    }
+    const settings = settingsOf({ ...bounds, title, frame: false, resizable: false }, around)
+    x.client.ChangeWindowAttributes(this.#window.id, { overrideRedirect: 0 })
+    this.#window.introduce(settings)
+    const parentId = Number(parent?.getMediaSourceId().split(':')[1] ?? 0)
+    x.setNumbers(this.#window.id, 'WM_TRANSIENT_FOR', 'WINDOW', [parentId])
+    this.#window.map()
+    this.#window.setState('_NET_WM_STATE_MODAL', parent !== undefined)
+    this.#window.moveResize(bounds)
+    this.#window.setOpacity(1)
+    this.#window.activate()
+  }
+
+  /** Without a compositor nothing is see-through; then the window itself takes the outline of what is drawn. */
+  async #cutOut(cards: Rectangle[]): Promise<void> {
+    const { x } = runtime()
+    const { shape } = x.extensions
+    const compositor = await ask<number>((answer) => x.client.GetSelectionOwner(x.atom('_NET_WM_CM_S0'), answer))
+    const outline = cards.map(({ x, y, width, height }) => [x, y, width, height])
+    if (compositor) shape.Mask(shape.Op.Set, shape.Kind.Bounding, this.#window.id, 0, 0, 0)
+    else shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, this.#window.id, 0, 0, outline)
+  }
+}
+
+/** From the desktop's corner, so that places are the same in the page and on the desktop. */
+function desktopBounds(): Rectangle {
+  const displays = screen.getAllDisplays().map(({ bounds }) => bounds)
+  const width = Math.max(...displays.map((each) => each.x + each.width))
+  const height = Math.max(...displays.map((each) => each.y + each.height))
+  return { x: 0, y: 0, width, height }
+}
