@@ -1,4 +1,3 @@
-import type { IpcMain } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { TestShell } from '../rpc/test-shell.ts'
 import { WebContentsRegistry } from '../rpc/web-contents-registry.ts'
@@ -11,7 +10,7 @@ test('calls reach the remote-control process that lives now', async () => {
   vi.stubGlobal('ipcRenderer', window.ipcRenderer)
   vi.stubGlobal('location', new URL('http://page/'))
   const registry = new WebContentsRegistry()
-  registry.install(shell.ipcMain as unknown as IpcMain)
+  registry.install(shell.mainProcess.ipcMain)
   const targets: number[] = []
   shell.ipcMain.on('ipc-relay', (_event, target: number) => targets.push(target))
 

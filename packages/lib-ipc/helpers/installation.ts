@@ -1,5 +1,5 @@
-import type { IpcMain } from 'electron'
 import type { OsInfo } from '../contracts/types/os-info.ts'
+import type { MainChannel } from '../rpc/main-process.ts'
 import { pageChannel } from '../rpc/page-channel.ts'
 import type { InstallationSettings } from '../settings/installation-settings.ts'
 
@@ -16,7 +16,7 @@ const channel = 'orvelle.installation'
 let known: Installation | undefined
 
 /** Tells this process and every page; a getter is read when a page asks. The main process does it once, early. */
-export function provideInstallation(ipcMain: Pick<IpcMain, 'on'>, facts: Installation): void {
+export function provideInstallation(ipcMain: Pick<MainChannel, 'on'>, facts: Installation): void {
   known = facts
   ipcMain.on(channel, (event) => {
     event.returnValue = { ...facts }

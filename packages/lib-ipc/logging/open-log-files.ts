@@ -1,13 +1,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { IpcMain } from 'electron'
+import type { MainChannel } from '../rpc/main-process.ts'
 import { LogFile } from './log-file.ts'
 import { logLineChannel, redirectConsole, writeLinesTo } from './log-writer.ts'
 import { logsFolder } from './logs-folder.ts'
 import { type LogFileLines, readAllLogsChannel } from './read-all-logs.ts'
 
 /** Writes "main.log" for this process and "renderer.log" for all pages. The main process does it before anything else. */
-export function openLogFiles(ipcMain: Pick<IpcMain, 'on'>, folder = logsFolder()): void {
+export function openLogFiles(ipcMain: Pick<MainChannel, 'on'>, folder = logsFolder()): void {
   const mainFile = new LogFile(path.join(folder, 'main.log'))
   const pagesFile = new LogFile(path.join(folder, 'renderer.log'))
   writeLinesTo((line) => mainFile.write(line))

@@ -3,10 +3,10 @@
  * until it has its answer, so it gets one in any case.
  */
 export function answerWindow<Target extends object>(
-  event: { returnValue: unknown },
+  event: { returnValue?: unknown },
   target: Target,
   operations: readonly (keyof Target & string)[],
-  operation: string,
+  operation: unknown,
   args: unknown[],
 ): void {
   let result: unknown

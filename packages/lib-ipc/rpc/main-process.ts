@@ -1,9 +1,33 @@
-import type { IpcMain, WebContents } from 'electron'
+/** A window's page as the main process holds it. */
+export interface Page {
+  readonly id: number
+  send(channel: string, ...args: unknown[]): void
+  isDestroyed(): boolean
+  isCrashed(): boolean
+  once(event: 'destroyed', listener: () => void): unknown
+  off(event: 'destroyed', listener: () => void): unknown
+}
 
-/** What the library needs of the desktop shell in the main process. */
+export interface PageMessage {
+  readonly sender: Page
+  /** Setting it answers a synchronous message. */
+  returnValue?: unknown
+}
+
+/** The main process's side of the pages' channel. */
+export interface MainChannel {
+  on(channel: string, listener: (event: PageMessage, ...args: unknown[]) => void): unknown
+  off(channel: string, listener: (event: PageMessage, ...args: unknown[]) => void): unknown
+  removeAllListeners(channel: string): unknown
+  emit(channel: string, ...args: unknown[]): boolean
+  setMaxListeners(count: number): unknown
+  handle(channel: string, handler: (event: Pick<PageMessage, 'sender'>, ...args: unknown[]) => unknown): void
+}
+
+/** What the library uses of the desktop shell; Electron's own objects fit. */
 export interface MainProcess {
-  ipcMain: IpcMain
-  webContents: { fromId(id: number): WebContents | undefined }
+  ipcMain: MainChannel
+  webContents: { fromId(id: number): Page | undefined }
 }
 
 let shell: MainProcess | undefined

@@ -7,7 +7,8 @@ const warningIntervalMs = 1500
 /** Forwards what one window sends to another. */
 export function installRelay({ ipcMain, webContents }: MainProcess, logger = rootLogger.namespace('ipc-relay')): void {
   let lastWarning = -Infinity
-  ipcMain.on(relayChannel, ({ sender }, webContentsId: number, channel: string, ...args: unknown[]) => {
+  ipcMain.on(relayChannel, ({ sender }, ...message) => {
+    const [webContentsId, channel, ...args] = message as [number, string, ...unknown[]]
     if (namesAnotherSender(args[0], sender.id)) return
     const page = webContents.fromId(webContentsId)
     if (page) {

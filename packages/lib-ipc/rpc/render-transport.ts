@@ -1,5 +1,4 @@
-import type { IpcMainEvent } from 'electron'
-import type { MainProcess } from './main-process.ts'
+import type { MainProcess, PageMessage } from './main-process.ts'
 import { IpcProxyError } from './ipc-proxy-error.ts'
 import { RequestDurations } from './request-durations.ts'
 import type { End, Transport } from './transport.ts'
@@ -32,7 +31,7 @@ export class RenderTransport implements Transport {
   }
 
   listen(channel: string, listener: (sender: number | undefined, ...args: unknown[]) => void): End {
-    const heard = (event: Partial<IpcMainEvent>, ...args: unknown[]) => listener(event.sender?.id, ...args)
+    const heard = (event: Partial<PageMessage>, ...args: unknown[]) => listener(event.sender?.id, ...args)
     this.#shell.ipcMain.on(channel, heard)
     return () => this.#shell.ipcMain.off(channel, heard)
   }

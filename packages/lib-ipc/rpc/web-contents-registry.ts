@@ -1,6 +1,6 @@
-import type { IpcMain, IpcMainEvent, IpcRenderer } from 'electron'
+import type { IpcRenderer } from 'electron'
 import { answerWindow } from './answer-window.ts'
-import { mainProcess } from './main-process.ts'
+import { type MainChannel, mainProcess, type PageMessage } from './main-process.ts'
 import { pageChannel } from './page-channel.ts'
 
 const channel = 'webcontents-registry'
@@ -41,15 +41,15 @@ export class WebContentsRegistry implements WebContentsNames {
     return name !== undefined && this.remove(name)
   }
 
-  install(ipcMain: IpcMain): void {
+  install(ipcMain: MainChannel): void {
     ipcMain.on(channel, this.#answer)
   }
 
-  uninstall(ipcMain: IpcMain): void {
+  uninstall(ipcMain: MainChannel): void {
     ipcMain.off(channel, this.#answer)
   }
 
-  readonly #answer = (event: IpcMainEvent, operation: string, ...args: unknown[]) =>
+  readonly #answer = (event: PageMessage, operation: unknown, ...args: unknown[]) =>
     answerWindow(event, this, operations, operation, args)
 }
 

@@ -1,4 +1,3 @@
-import type { IpcMainEvent } from 'electron'
 import { answerWindow } from '../rpc/answer-window.ts'
 import { type MainProcess, mainProcess } from '../rpc/main-process.ts'
 import { type TimingsFlag, timingsChannel, timingsFlagChannel } from '../rpc/request-durations.ts'
@@ -33,7 +32,7 @@ export class TimingsCaptureService {
 
   readonly #shell: MainProcess
   readonly #recorder: TimingsRecorder
-  readonly #sources = new Map<TimingsListener, (event: unknown, flag: TimingsFlag) => void>()
+  readonly #sources = new Map<TimingsListener, (event: unknown, flag: unknown) => void>()
   /** How often each window was counted in. */
   readonly #windows = new Map<number, number>()
   #isEnabled = false
@@ -50,13 +49,13 @@ export class TimingsCaptureService {
   constructor(shell: MainProcess, recorder: TimingsRecorder) {
     this.#shell = shell
     this.#recorder = recorder
-    shell.ipcMain.on(timingsChannel, (event: IpcMainEvent, operation: string, ...args: unknown[]) => {
+    shell.ipcMain.on(timingsChannel, (event, operation, ...args) => {
       const isAboutWindow = operation === 'addWebContentsToInform' || operation === 'removeWebContentsToInform'
       const isAboutSender = isAboutWindow && typeof args[0] !== 'number'
       answerWindow(event, this, windowOperations, operation, isAboutSender ? [event.sender.id] : args)
     })
-    shell.ipcMain.handle(timingsAsyncChannel, (_event, operation: string, sortKey?: TimingsSortKey) =>
-      operation === 'asyncReport' ? this.report(sortKey) : undefined,
+    shell.ipcMain.handle(timingsAsyncChannel, (_event, operation, sortKey) =>
+      operation === 'asyncReport' ? this.report(sortKey as TimingsSortKey) : undefined,
     )
   }
 
@@ -106,9 +105,10 @@ export class TimingsCaptureService {
   /** The listener hears each time that capture is switched on or off. */
   registerSource(listener: TimingsListener): void {
     console.log('[timings service] registerSource')
-    const heard = (_event: unknown, flag: TimingsFlag) => listener(flag)
+    const heard = (_event: unknown, flag: unknown) => listener(flag as TimingsFlag)
     this.#sources.set(listener, heard)
-    this.#shell.ipcMain.setMaxListeners(20).on(timingsFlagChannel, heard)
+    this.#shell.ipcMain.setMaxListeners(20)
+    this.#shell.ipcMain.on(timingsFlagChannel, heard)
   }
 
   removeSource(listener: TimingsListener): void {

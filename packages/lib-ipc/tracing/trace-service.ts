@@ -1,9 +1,9 @@
 import path from 'node:path'
-import type { IpcMain } from 'electron'
 import { reportMessage } from '../logging/error-report-client.ts'
 import { localTime } from '../logging/local-time.ts'
 import { LogFile } from '../logging/log-file.ts'
 import { logsFolder } from '../logging/logs-folder.ts'
+import type { MainChannel } from '../rpc/main-process.ts'
 import { setOwnTracer } from './own-tracer.ts'
 import { type SpanPlace, type TraceAbort, traceChannels, type TraceLine, type Tracer } from './tracer.ts'
 
@@ -26,7 +26,7 @@ export class TraceService implements Tracer {
   readonly #traces = new Map<string, TraceRecord>()
   readonly #files = new Map(knownTraces.map((name) => [name, new LogFile(path.join(logsFolder(), `${name}.log`))]))
 
-  initIPC(ipcMain: IpcMain): void {
+  initIPC(ipcMain: Pick<MainChannel, 'handle'>): void {
     setOwnTracer(this)
     for (const operation of Object.keys(traceChannels) as (keyof Tracer)[]) {
       ipcMain.handle(traceChannels[operation], (_event, payload) => this[operation](payload as never))
