@@ -1,0 +1,53 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { app } from '@orvelle/shell/electron.ts'
+import { findLink, withoutToken } from './link-text.ts'
+import { showApplication } from './show-application.ts'
+
+const logger = rootLogger.namespace('url-scheme')
+const lookUpIntervalMs = 500
+
+/** Hands links to the Main Menu: those of this start, of later starts and of the system. */
+export function handleDeepLinks(): void {
+  const ownLink = findLink(process.argv)
+  if (ownLink) routeDeepLink(ownLink)
+
+  app.on('second-instance', (event, argv) => {
+    const link = findLink(argv)
+    if (link) {
+      logger.info('Received a URL to handle from another Orvelle instance', { customUrl: withoutToken(link) })
+    } else {
+      logger.info('Another app instance started and exited. Bringing this one to foreground.')
+    }
+    void showApplication()
+    if (link) routeDeepLink(link, event)
+  })
+
+  for (const scheme of ['ov', 'orvelle']) {
+    app.removeAsDefaultProtocolClient(scheme)
+    if (!app.setAsDefaultProtocolClient(scheme)) logger.warn('Failed to register the URL scheme', { scheme })
+  }
+  app.on('open-url', (event, url) => routeDeepLink(url, event))
+}
+
+/** Delivers a link once the Main Menu is there, however long that takes. */
+function routeDeepLink(url: string, event?: { preventDefault(): void }): void {
+  logger.info('Handling custom url', { url: withoutToken(url) })
+  event?.preventDefault()
+  void deliver(url).catch((error: unknown) => {
+    logger.error('Failed to deliver a custom url', { [errorTrackingKey]: error })
+  })
+}
+
+async function deliver(url: string): Promise<void> {
+  const registry = getWebContentsRegistry()
+  let isThere: boolean
+  do {
+    isThere = registry.get('settings') !== undefined
+    await sleep(lookUpIntervalMs)
+  } while (!isThere)
+  await settingsClient().handleAppURL({ url })
+}

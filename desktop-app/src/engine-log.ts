@@ -1,0 +1,32 @@
+import { rm } from 'node:fs/promises'
+import path from 'node:path'
+import { ChromiumLogTail } from '@orvelle/lib-ipc/logging/chromium-log-tail.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { logsFolder } from '@orvelle/lib-ipc/logging/logs-folder.ts'
+import { app } from '@orvelle/shell/electron.ts'
+import { readEngineLogConfig } from './services/engine-log-config.ts'
+
+const logger = rootLogger.namespace('chromium-logging')
+
+/** Lets the page engine write a log of its own, which joins ours, unless the configuration switches it off. */
+export async function startEngineLog(): Promise<void> {
+  const config = readEngineLogConfig()
+  if (!config.enabled) return
+  logger.info('Chromium logging enabled', { config: JSON.stringify(config) })
+  app.commandLine.appendSwitch('enable-logging', 'file')
+  app.commandLine.appendSwitch('vmodule', config.vmodule)
+  app.commandLine.appendSwitch('log-level', String(config.logLevel))
+
+  const file = path.join(logsFolder(), 'chromium.log')
+  try {
+    await rm(file)
+    logger.debug('Deleted old log file')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+      logger.error('Failed to delete old log file', { filePath: file, [errorTrackingKey]: error })
+    }
+  }
+  app.commandLine.appendSwitch('log-file', file)
+  void new ChromiumLogTail(file).start()
+}

@@ -1,0 +1,71 @@
+import { remoteControlTelemetryClient } from '@orvelle/lib-ipc/contracts/remote-control-telemetry.ts'
+import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { webContents } from '@orvelle/shell/electron.ts'
+import { untilCrashed, untilReady } from './ready-window.ts'
+import type { WindowCreationService } from './windows/window-creation-service.ts'
+import type { WindowHandle } from './windows/window-handle.ts'
+
+const logger = rootLogger.namespace('remote-control-process')
+const firstReadyTimeoutMs = 30_000
+
+/** Keeps the hidden process alive that injects a teammate's mouse and keyboard into shared windows. */
+export class RemoteControlProcess {
+  static #first?: Promise<RemoteControlProcess>
+
+  readonly #windows: WindowCreationService
+  #telemetry?: ReturnType<typeof remoteControlTelemetryClient>
+  #isTolvaneLoggingEnabled = false
+
+  /** Resolves when the process takes commands; a second call has the first one's outcome. */
+  static start(windows: WindowCreationService): Promise<RemoteControlProcess> {
+    return (this.#first ??= this.#start(windows))
+  }
+
+  static async #start(windows: WindowCreationService): Promise<RemoteControlProcess> {
+    const supervisor = new RemoteControlProcess(windows)
+    // A page that never says that it is ready must not hold up the application's start for ever.
+    await supervisor.#run((handle) => withTimeout(untilReady(handle), firstReadyTimeoutMs))
+    return supervisor
+  }
+
+  private constructor(windows: WindowCreationService) {
+    this.#windows = windows
+  }
+
+  /** Lets the process upload its log records, from the first one it has kept. */
+  async enableTolvaneLogging(): Promise<void> {
+    this.#isTolvaneLoggingEnabled = true
+    await this.#telemetry?.enableTolvaneLogging()
+  }
+
+  async #run(ready: (handle: WindowHandle) => Promise<void> = untilReady): Promise<void> {
+    try {
+      const handle = await this.#windows.createRemoteControlProcess()
+      await ready(handle)
+      announce(handle.webContentsId)
+      this.#telemetry = remoteControlTelemetryClient()
+      if (this.#isTolvaneLoggingEnabled) await this.#telemetry.enableTolvaneLogging()
+      void this.#restartAfterCrash(handle)
+    } catch (error) {
+      logger.error('Failed to start the remote control process.', { [errorTrackingKey]: error })
+      throw error
+    }
+  }
+
+  async #restartAfterCrash(handle: WindowHandle): Promise<void> {
+    await untilCrashed(handle)
+    logger.warn('Remote control process crashed. Restarting...')
+    if (!handle.browserWindow.isDestroyed()) handle.browserWindow.destroy()
+    await this.#run().catch(() => {}) // Logged there; the application goes on without it.
+  }
+}
+
+/** Tells every other window where remote control is to be found from now on. */
+function announce(newWebcontentsId: number): void {
+  for (const page of webContents.getAllWebContents()) {
+    if (page.id === newWebcontentsId || page.isDestroyed() || page.isCrashed()) continue
+    page.send('remote-control:process-crashed', { newWebcontentsId })
+  }
+}

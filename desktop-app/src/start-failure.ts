@@ -1,0 +1,18 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { app, dialog } from '@orvelle/shell/electron.ts'
+
+const logger = rootLogger.namespace('starter')
+
+/** Tells the user that the application can't run, and ends it once they have read it. */
+export async function endAfterStartFailure(error: unknown): Promise<void> {
+  logger.error('Orvelle failed to start', { [errorTrackingKey]: error })
+  await dialog.showErrorBox(
+    'Error',
+    'The application has failed to start. Please try re-installing Orvelle or contact support.',
+  )
+  logger.info('The app will exit in 5 seconds...')
+  await sleep(5000)
+  app.exit(1)
+}

@@ -1,0 +1,77 @@
+import os from 'node:os'
+import path from 'node:path'
+import { BUILD_DATE, GIT_SHA, ORVELLE_VERSION } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { installation, provideInstallation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { readOSInfo } from '@orvelle/lib-ipc/helpers/read-os-info.ts'
+import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { initMainCrashReporting } from '@orvelle/lib-ipc/logging/init-main-crash-reporting.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { app, BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
+import { handleDeepLinks } from './deep-links.ts'
+import { startEngineLog } from './engine-log.ts'
+import { loadInstallationSettings } from './installation-settings.ts'
+import { untilReady } from './ready-window.ts'
+import { RemoteControlProcess } from './remote-control-process.ts'
+import { endAfterStartFailure } from './start-failure.ts'
+import { startServices } from './start-services.ts'
+import { startUpdater } from './updater/start-updater.ts'
+
+const logger = rootLogger.namespace('starter')
+
+/** Brings the application up, in the one order in which its parts can rely on each other. */
+export async function startMainProcess(): Promise<void> {
+  applyUserDataFolder()
+  provideInstallation(ipcMain, {
+    settings: loadInstallationSettings(app.getPath('userData')),
+    osInfo: readOSInfo(os.release()),
+    mainProcessId: process.pid,
+  })
+  initMainCrashReporting(installation().settings)
+  startHeapAlerts('Main Process', reportMessage)
+  // Windows follow the scale of their display through their zoom.
+  app.commandLine.appendSwitch('high-dpi-support', '1')
+  app.commandLine.appendSwitch('force-device-scale-factor', '1')
+  app.setAppLogsPath()
+  logger.info('Starting orvelle', { version: ORVELLE_VERSION, packaged: app.isPackaged, usingArmTranslation: false })
+  app.setAboutPanelOptions({ applicationVersion: VERSION_LABEL, version: `${BUILD_DATE} ${GIT_SHA.slice(0, 8)}` })
+
+  if (!app.requestSingleInstanceLock()) {
+    logger.info('Orvelle is already running. Handing over control and quitting.')
+    app.quit()
+    return
+  }
+  handleDeepLinks()
+  await startEngineLog()
+
+  const { netLogger, windowCreationService } = await startServices()
+  await RemoteControlProcess.start(windowCreationService)
+  const background = await windowCreationService.createBackgroundRenderer()
+  untilReady(background).catch(endAfterStartFailure)
+
+  startUpdater()
+  if (process.argv.includes('--show-webrtc-internals')) void windowCreationService.openWebrtcDebugger()
+  // The background process ends the session and then the application; only the first request waits for it.
+  app.once('before-quit', (event) => {
+    event.preventDefault()
+    void netLogger.stopNetLogging()
+  })
+  app.on('browser-window-blur', keepUnmaximizable)
+}
+
+function applyUserDataFolder(): void {
+  const option = '--user-data-dir='
+  const argument = process.argv.find((argument) => argument.startsWith(option))
+  if (argument === undefined) return
+  const folder = path.resolve(argument.slice(option.length))
+  logger.info('using custom user data directory', { path: folder })
+  app.setPath('userData', folder)
+}
+
+/** The system forgets this of a window that loses the focus. */
+function keepUnmaximizable(): void {
+  for (const window of BrowserWindow.getAllWindows()) {
+    if (!window.isMaximizable()) window.setMaximizable(false)
+  }
+}

@@ -1,0 +1,35 @@
+// Measures how fast the application is, each figure against something simple in the same run:
+//   npm run bench [name] [-- --json]
+import { useDisplay } from './use-display.ts'
+
+interface Figure {
+  name: string
+  value: number
+  unit: string
+  /** The same measured on the simple thing. */
+  baseline: number
+  ratio: number
+}
+
+const benchmarks: Record<string, () => Promise<Figure[]>> = {
+  ipc: async () => (await import('@orvelle/shell/bench/ipc.ts')).benchIpc(),
+  window: async () => (await import('@orvelle/shell/bench/window.ts')).benchWindow(),
+  start: async () => (await import('@orvelle/shell/bench/start.ts')).benchStart(),
+  rpc: async () => (await import('@orvelle/e2e/bench/rpc.ts')).benchRpc(),
+  cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
+}
+
+const names = process.argv.slice(2).filter((word) => !word.startsWith('--'))
+const unknown = names.find((name) => !(name in benchmarks))
+if (unknown) throw new Error(`No benchmark "${unknown}"; there are ${Object.keys(benchmarks).join(', ')}`)
+
+await useDisplay()
+const figures: Figure[] = []
+for (const name of names.length > 0 ? names : Object.keys(benchmarks)) figures.push(...(await benchmarks[name]!()))
+
+if (process.argv.includes('--json')) {
+  console.log(JSON.stringify(Object.fromEntries(figures.map(({ name, ...figure }) => [name, figure])), null, 2))
+} else {
+  console.table(Object.fromEntries(figures.map(({ name, ...figure }) => [name, figure])))
+}
+process.exit()

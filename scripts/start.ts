@@ -1,0 +1,9 @@
+// Starts the application with its local services.
+import { servePages } from '@orvelle/shell/pages.ts'
+import { buildPages, pagesFolder } from './build-pages.ts'
+import { useDisplay } from './use-display.ts'
+
+await useDisplay()
+await buildPages()
+servePages(pagesFolder)
+await import('../desktop-app/src/main.ts')

@@ -1,0 +1,14 @@
+import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+
+/** Sees to it that there is a display: the machine's own, or a virtual one for as long as this process runs. */
+export async function useDisplay(): Promise<void> {
+  if (process.env.DISPLAY) return
+  const { display, stop } = await startVirtualDisplay()
+  process.env.DISPLAY = display
+  console.log(`This machine has no display, so Orvelle runs on a virtual one. To see it, write a picture of it:
+  DISPLAY=${display} npm run picture screen.png`)
+  process.once('exit', () => {
+    void stop()
+    delete process.env.DISPLAY // A relaunched application makes its own.
+  })
+}

@@ -1,0 +1,32 @@
+import { globSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig, type Plugin } from 'vite'
+import { buildEnvironment } from './packages/lib-ipc/helpers/build-environment.ts'
+
+const packages = path.join(import.meta.dirname, 'packages')
+
+/** Every window process is one page; all are built together, so that they share their common parts. */
+export default defineConfig({
+  root: packages,
+  plugins: [vue(), fontLicence()],
+  define: { __BUILD_ENVIRONMENT__: JSON.stringify(buildEnvironment) },
+  build: {
+    outDir: path.join(import.meta.dirname, 'build/pages'),
+    emptyOutDir: true,
+    target: 'chrome130',
+    modulePreload: { polyfill: false },
+    rollupOptions: { input: globSync('proc-*/index.html', { cwd: packages }).map((page) => path.join(packages, page)) },
+  },
+})
+
+/** The fonts may be passed on only with their licence. */
+function fontLicence(): Plugin {
+  return {
+    name: 'font-licence',
+    generateBundle() {
+      const source = readFileSync(new URL(import.meta.resolve('@ibm/plex-sans/LICENSE.txt')), 'utf8')
+      this.emitFile({ type: 'asset', fileName: 'assets/IBMPlexSans-LICENSE.txt', source })
+    },
+  }
+}
