@@ -1,7 +1,8 @@
 import { onDisconnect, onValue, ref, runTransaction, serverTimestamp, set, goOffline } from 'firebase/database'
 import { expect, onTestFinished, test } from 'vitest'
 import { firestore, type Person } from './testing/client.ts'
-import { makeRoom, startTestCloud } from './testing/test-cloud.ts'
+import { makeRoom } from './testing/make-room.ts'
+import { startTestCloud } from './testing/test-cloud.ts'
 
 const { addDoc, collection, doc, getDoc, onSnapshot, setDoc, updateDoc } = firestore
 

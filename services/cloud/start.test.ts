@@ -8,7 +8,8 @@ import { fileURLToPath } from 'node:url'
 import { onDisconnect, onValue, ref, set } from 'firebase/database'
 import { expect, onTestFinished, test } from 'vitest'
 import { firestore, makePerson } from './testing/client.ts'
-import { makeFolder, makeRoom } from './testing/test-cloud.ts'
+import { makeRoom } from './testing/make-room.ts'
+import { makeFolder } from './testing/test-cloud.ts'
 
 const { doc, getDoc, onSnapshot, updateDoc } = firestore
 

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { firestore, type Person } from '../testing/client.ts'
-import { makeRoom, startTestCloud } from '../testing/test-cloud.ts'
+import { makeRoom } from '../testing/make-room.ts'
+import { startTestCloud } from '../testing/test-cloud.ts'
 
 const { collection, disableNetwork, enableNetwork, onSnapshot, query, where } = firestore
 

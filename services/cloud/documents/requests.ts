@@ -79,8 +79,7 @@ export class DocumentRequests {
       response.end()
     } else if (query.get('RID') === 'rpc') {
       response.writeHead(200, { 'Content-Type': 'text/plain; charset=utf-8' })
-      channel.confirm(Number(query.get('AID')))
-      channel.hold(response, query.get('CI') === '1')
+      channel.hold(response, query.get('CI') === '1', Number(query.get('AID')))
     } else {
       channel.confirm(Number(query.get('AID')))
       channel.receive(form)

@@ -22,8 +22,9 @@ export class WebChannel {
   readonly #whenKept: (tell: () => void) => void
   readonly #onEnd: () => void
   readonly #timer: NodeJS.Timeout
-  #unconfirmed: { number: number; text: string }[] = []
-  #lastNumber = 0
+  /** Something lies ready for the first answer: a client that gets no byte within milliseconds gives up streaming. */
+  #unconfirmed = [{ number: 1, text: '[1,["noop"]]' }]
+  #lastNumber = 1
   #lastSent = 0
   #nextReceived = 0
   #answer: { response: ServerResponse; endsAfterOne: boolean; size: number } | undefined
@@ -73,23 +74,22 @@ export class WebChannel {
     this.#unconfirmed = this.#unconfirmed.filter((message) => message.number > number)
   }
 
-  /** Holds this answer open for our messages. */
-  hold(response: ServerResponse, endsAfterOne: boolean): void {
+  /** Holds this answer open for our messages after the one that the client received last. */
+  hold(response: ServerResponse, endsAfterOne: boolean, received: number): void {
     this.#heardAt = Date.now()
+    this.confirm(received)
     this.#answer?.response.end()
     this.#answer = { response, endsAfterOne, size: 0 }
-    this.#lastSent = (this.#unconfirmed[0]?.number ?? this.#lastNumber + 1) - 1
+    this.#lastSent = received
     response.on('close', () => {
       if (this.#answer?.response === response) this.#answer = undefined
     })
-    // The client takes a silent answer for one that a proxy holds back, and falls back to polling.
-    if (!this.#unconfirmed.length && !endsAfterOne) this.#push(['noop'])
-    else this.#flush()
+    this.#flush()
   }
 
-  /** Whether an answer is held, the last number sent, and how much waits to be confirmed. */
+  /** Whether an answer is held, the last number sent on it, and how much waits to be confirmed. */
   get state(): number[] {
-    return [this.#answer ? 1 : 0, this.#lastNumber, this.#unconfirmed.length]
+    return [this.#answer ? 1 : 0, this.#lastSent, this.#unconfirmed.length]
   }
 
   end(): void {

@@ -6,7 +6,8 @@ const files: Record<string, { type: string; file: string }> = {
   'page.css': { type: 'text/css', file: './page.css' },
   'tokens.css': { type: 'text/css', file: '@orvelle/lib-design/tokens.css' },
   'regular.woff2': { type: 'font/woff2', file: `${fontFolder}/IBMPlexSans-Regular.woff2` },
-  'medium.woff2': { type: 'font/woff2', file: `${fontFolder}/IBMPlexSans-Medium.woff2` },
+  'text.woff2': { type: 'font/woff2', file: `${fontFolder}/IBMPlexSans-Text.woff2` },
+  'semi-bold.woff2': { type: 'font/woff2', file: `${fontFolder}/IBMPlexSans-SemiBold.woff2` },
 }
 
 /** The style and fonts of the server's own pages. False when the request is for something else. */

@@ -2,7 +2,8 @@ import { onDisconnect, onValue, ref, remove, set } from 'firebase/database'
 import { getDownloadURL, ref as pictureRef, uploadString } from 'firebase/storage'
 import { expect, test } from 'vitest'
 import { firestore, type Person } from '../testing/client.ts'
-import { makeRoom, startTestCloud } from '../testing/test-cloud.ts'
+import { makeRoom } from '../testing/make-room.ts'
+import { startTestCloud } from '../testing/test-cloud.ts'
 
 const { addDoc, collection, deleteDoc, doc, getDoc, getDocs, query, runTransaction, setDoc, updateDoc, where } =
   firestore

@@ -1,10 +1,9 @@
-import { randomUUID } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { startCloud } from '../cloud.ts'
-import { makePerson, type Person } from './client.ts'
+import { makePerson } from './client.ts'
 
 /** An empty folder for one test. */
 export function makeFolder(): string {
@@ -28,14 +27,4 @@ export async function startTestCloud(options: { silenceLimit?: number } = {}) {
     return made
   }
   return { ...running, people }
-}
-
-/** Makes a room in which all of them are members: the first creates it, the others follow his invite. */
-export async function makeRoom([host, ...guests]: Person[]): Promise<{ id: string; invite: string }> {
-  const id = randomUUID()
-  const room = { version: '2020-06-14', createdAt: new Date().toISOString(), id, name: 'Kitchen', members: [host!.uid] }
-  const created = await host!.call('createOrvelle', {}, { orvelle: { ...room, creator: host!.uid, ephemeral: false } })
-  const { invite } = (await created.json()) as { invite: { id: string } }
-  for (const guest of guests) await guest.call('applyOrvelleInvite', { 'invite-id': invite.id })
-  return { id, invite: invite.id }
 }

@@ -1,0 +1,34 @@
+import { EventEmitter } from 'node:events'
+import type { ServerResponse } from 'node:http'
+import { expect, onTestFinished, test } from 'vitest'
+import { WebChannel } from './web-channel.ts'
+
+/** An answer that notes what is written to it. */
+function makeAnswer() {
+  const written: string[] = []
+  const answer = Object.assign(new EventEmitter(), {
+    write: (text: string) => written.push(text),
+    end: () => undefined,
+  })
+  return { written, response: answer as unknown as ServerResponse }
+}
+
+test('a message that reaches the disk after the client has asked again is still sent', () => {
+  let send: (message: object) => void = () => undefined
+  const held: (() => void)[] = []
+  const openStream = (given: typeof send) => {
+    send = given
+    return { receive: () => undefined, end: () => undefined }
+  }
+  const channel = new WebChannel(
+    openStream,
+    (tell) => held.push(tell),
+    () => undefined,
+  )
+  onTestFinished(() => channel.end())
+  const { written, response } = makeAnswer()
+  send({ result: 'stored' })
+  channel.hold(response, true, 1)
+  for (const tell of held) tell()
+  expect(written).toEqual(['27\n[[2,[{"result":"stored"}]]]'])
+})
