@@ -1,4 +1,4 @@
-import type { Screen } from 'electron'
+import type { Display } from 'electron'
 import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import type { CpuThrottlingStats } from '@orvelle/lib-ipc/contracts/types/cpu-throttling-stats.ts'
 import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
@@ -13,10 +13,10 @@ const guarded = <Result>(call: () => Result) => runGuarded('Orvelle Native (Rust
 /** The desktop's own operations. This system asks for no permissions and has no spaces: those answers are fixed. */
 export class NativePlatform implements Hosted<OrvelleNative> {
   readonly #desktop: NativeDesktop
-  readonly #screen: Pick<Screen, 'getAllDisplays'>
+  readonly #screen: { getAllDisplays(): Display[] }
   #scaleMonitor: ScaleMonitor | undefined
 
-  constructor(desktop: NativeDesktop, screen: Pick<Screen, 'getAllDisplays'>) {
+  constructor(desktop: NativeDesktop, screen: { getAllDisplays(): Display[] }) {
     this.#desktop = desktop
     this.#screen = screen
   }

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { Display, Screen } from 'electron'
+import type { Display } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type SessionApi, sessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts'
@@ -28,7 +28,7 @@ beforeEach(() => {
   changeDisplay.mockReset()
   displays = [display(1), display(2, 1920)]
   screen = Object.assign(new EventEmitter(), { getAllDisplays: () => displays })
-  service = new ScreenService(screen as unknown as Screen, { getDisplayScaleFactorForDisplayId: () => 1 })
+  service = new ScreenService(screen as never, { getDisplayScaleFactorForDisplayId: () => 1 })
   return () => vi.useRealTimers()
 })
 
