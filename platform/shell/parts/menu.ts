@@ -93,7 +93,7 @@ function linesOf(menu: Menu | undefined): MenuLine[] {
 }
 
 /** Runs the item of the application menu whose accelerator was pressed; false when there is none. */
-export function handleShortcut(stroke: KeyStroke, window: BrowserWindow): boolean {
+export function runAccelerator(stroke: KeyStroke, window: BrowserWindow): boolean {
   for (const item of applicationMenu?.allItems() ?? []) {
     if (!item.enabled || !item.accelerator || !item.registerAccelerator) continue
     if (!matchesAccelerator(item.accelerator, stroke)) continue

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import type { Rectangle } from 'electron'
 import { WebContents } from '../contents/web-contents.ts'
 import { runtime } from '../engine/runtime.ts'
@@ -14,6 +15,7 @@ import type { SheetContent } from './sheet-content.ts'
 /** The room for a box's shadow, as in the page's style sheet. */
 const margin = { left: 24, right: 24, top: 12, bottom: 32 }
 const revertToParent = 2
+const frameless = { frame: false, resizable: false }
 
 /** A see-through window in which the shell draws its own menus and boxes. */
 export class Sheet {
@@ -34,12 +36,11 @@ export class Sheet {
   /** Makes one, out of sight. */
   static async open(): Promise<Sheet> {
     const { width, height } = desktopBounds()
-    const opened = openWindow({ isTransparent: true, isFocused: false, left: 0, top: 0, width, height })
-    const contents = new WebContents(
-      opened.then(({ target }) => target),
-      { isInternal: true },
-    )
-    const window = new XWindow(runtime().x, (await opened).id)
+    const opened = openWindow({ isTransparent: true, left: 0, top: 0, width, height })
+    const contents = new WebContents(opened.target, { isInternal: true })
+    const window = new XWindow(runtime().x, await opened.id)
+    window.introduce(settingsOf({ ...frameless, width, height, skipTaskbar: true }, desktopBounds()))
+    await once(window, 'appeared')
     window.withdraw()
     await contents.loadURL(`${pagesOrigin}/shell/sheet.html`)
     return new Sheet(contents, window)
@@ -87,24 +88,16 @@ export class Sheet {
   }
 
   #showBox(card: Rectangle, title: string, parent: BrowserWindow | undefined): void {
-    const { x } = runtime()
+    const { client } = runtime().x
     const around = parent?.getBounds() ?? screen.getPrimaryDisplay().workArea
     const width = card.width + margin.left + margin.right
     const height = card.height + margin.top + margin.bottom
-    const bounds = {
-      x: Math.round(around.x + (around.width - width) / 2),
-      y: Math.round(around.y + (around.height - height) / 2),
-      width,
-      height,
-    }
-    const settings = settingsOf({ ...bounds, title, frame: false, resizable: false }, around)
-    x.client.ChangeWindowAttributes(this.#window.id, { overrideRedirect: 0 })
+    const settings = settingsOf({ ...frameless, width, height, title, center: true, modal: !!parent }, around)
+    client.ChangeWindowAttributes(this.#window.id, { overrideRedirect: 0 })
     this.#window.introduce(settings)
-    const parentId = Number(parent?.getMediaSourceId().split(':')[1] ?? 0)
-    x.setNumbers(this.#window.id, 'WM_TRANSIENT_FOR', 'WINDOW', [parentId])
+    this.#window.setParent(parent?.desktopId ?? 0)
     this.#window.map()
-    this.#window.setState('_NET_WM_STATE_MODAL', parent !== undefined)
-    this.#window.moveResize(bounds)
+    this.#window.moveResize(settings.bounds)
     this.#window.setOpacity(1)
     this.#window.activate()
   }
@@ -112,11 +105,8 @@ export class Sheet {
   /** Without a compositor nothing is see-through; then the window itself takes the outline of what is drawn. */
   async #cutOut(cards: Rectangle[]): Promise<void> {
     const { x } = runtime()
-    const { shape } = x.extensions
     const compositor = await ask<number>((answer) => x.client.GetSelectionOwner(x.atom('_NET_WM_CM_S0'), answer))
-    const outline = cards.map(({ x, y, width, height }) => [x, y, width, height])
-    if (compositor) shape.Mask(shape.Op.Set, shape.Kind.Bounding, this.#window.id, 0, 0, 0)
-    else shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, this.#window.id, 0, 0, outline)
+    this.#window.setShape(compositor ? [] : cards)
   }
 }
 

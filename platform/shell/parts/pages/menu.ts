@@ -1,9 +1,9 @@
 import type { MenuContent, MenuLine } from '../sheet-content.ts'
 import { element } from './element.ts'
 import { placePanel } from './place-panel.ts'
+import { TypeAhead } from './type-ahead.ts'
 
 const submenuDelayMs = 150
-const typeAheadMs = 700
 
 interface Panel {
   element: HTMLElement
@@ -16,7 +16,7 @@ interface Panel {
 export function showMenu({ lines, point, area }: MenuContent, finish: (commandId: number | null) => void): () => void {
   const panels: Panel[] = []
   let submenuTimer = 0
-  let typed = { text: '', at: 0 }
+  const typeAhead = new TypeAhead()
 
   const openPanel = (panelLines: MenuLine[], parent: HTMLElement | null) => {
     const panel: Panel = {
@@ -89,39 +89,35 @@ export function showMenu({ lines, point, area }: MenuContent, finish: (commandId
   }
 
   const onKey = (event: KeyboardEvent) => {
+    const { key } = event
     const panel = panels.find(({ element: each }) => each.contains(document.activeElement)) ?? panels.at(-1)!
     const entries = [...panel.entries.keys()]
     const at = entries.indexOf(document.activeElement as HTMLElement)
-    const active = entries[at]
-    const line = active && panel.entries.get(active)
     const go = (to: number) => {
       closeAbove(panel)
       entries.at(to % entries.length)?.focus()
     }
+    const enter = (entry: HTMLElement) => {
+      choose(panel.entries.get(entry)!, entry, panel)
+      panels[panels.indexOf(panel) + 1]?.entries.keys().next().value?.focus()
+    }
     event.preventDefault()
     clearTimeout(submenuTimer)
-    if (event.key === 'ArrowDown') go(at + 1)
-    else if (event.key === 'ArrowUp') go(at < 0 ? -1 : at - 1)
-    else if (event.key === 'Home') go(0)
-    else if (event.key === 'End') go(-1)
-    else if (event.key === 'Escape' && !panel.parent) finish(null)
-    else if ((event.key === 'Escape' || event.key === 'ArrowLeft') && panel.parent) {
-      const { parent } = panel
+    if (key === 'ArrowDown') go(at + 1)
+    else if (key === 'ArrowUp') go(at < 0 ? -1 : at - 1)
+    else if (key === 'Home') go(0)
+    else if (key === 'End') go(-1)
+    else if (key === 'Escape' && !panel.parent) finish(null)
+    else if ((key === 'Escape' || key === 'ArrowLeft') && panel.parent) {
+      panel.parent.focus()
       closeAbove(panels[panels.indexOf(panel) - 1]!)
-      parent.focus()
-    } else if (
-      line &&
-      (event.key === 'Enter' || event.key === ' ' || (event.key === 'ArrowRight' && line.type === 'submenu'))
-    ) {
-      choose(line, active, panel)
-      const submenu = panels[panels.indexOf(panel) + 1]
-      submenu?.entries.keys().next().value?.focus()
-    } else if (event.key.length === 1 && !event.ctrlKey && !event.altKey) {
-      const isGoingOn = event.timeStamp - typed.at < typeAheadMs
-      typed = { text: (isGoingOn ? typed.text : '') + event.key.toLowerCase(), at: event.timeStamp }
-      const start = at + (typed.text.length > 1 ? 0 : 1)
-      const next = [...entries.slice(Math.max(start, 0)), ...entries.slice(0, Math.max(start, 0))]
-      next.find((each) => panel.entries.get(each)!.label.toLowerCase().startsWith(typed.text))?.focus()
+    } else if (key === 'Enter' || (key === ' ' && !typeAhead.isGoingOn(event))) {
+      if (entries[at]) enter(entries[at])
+    } else if (key === 'ArrowRight') {
+      if (entries[at]?.classList.contains('submenu')) enter(entries[at])
+    } else if (key.length === 1) {
+      const names = entries.map((entry) => panel.entries.get(entry)!.label)
+      entries[typeAhead.find(event, names, at)]?.focus()
     }
   }
 

@@ -8,8 +8,13 @@ const { ipcRenderer } = globalThis as unknown as { ipcRenderer: IpcRenderer }
 
 let stop = () => {}
 
-ipcRenderer.on('sheet-show', (_event, content: SheetContent) => {
+// Sizes are only right in the right font, and it would otherwise load with the first text.
+const fonts = Promise.all([400, 500, 600].map((weight) => document.fonts.load(`${weight} 13px 'IBM Plex Sans'`)))
+
+ipcRenderer.on('sheet-show', async (_event, content: SheetContent) => {
+  await fonts
   clear()
+  document.title = 'title' in content && content.title ? content.title : 'Orvelle'
   stop = draw(content)
 })
 

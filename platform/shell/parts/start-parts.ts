@@ -4,6 +4,6 @@ import { connectPowerSaveBlocker } from './power-save-blocker.ts'
 import { connectTray } from './tray.ts'
 
 /** Gives the parts that live on the desktop their connection to it. */
-export async function connectParts(x: XDisplay): Promise<void> {
+export async function startParts(x: XDisplay): Promise<void> {
   await Promise.all([clipboard.connect(x), connectTray(x), connectPowerSaveBlocker(x)])
 }
