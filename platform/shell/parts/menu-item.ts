@@ -1,19 +1,10 @@
-import type { KeyboardEvent, MenuItemConstructorOptions } from 'electron'
+import type { BaseWindow, KeyboardEvent, MenuItemConstructorOptions, MenuItem as ElectronItem } from 'electron'
 import { app } from '../app/app.ts'
 import { BrowserWindow } from '../windows/browser-window.ts'
 import { acceleratorLabel } from './accelerator.ts'
 import { Menu } from './menu.ts'
-import { isEditCommand, menuRoles, type MenuRole } from './menu-roles.ts'
+import { isEditCommand, menuRoles } from './menu-roles.ts'
 import type { MenuLine } from './sheet-content.ts'
-
-type Adopted = 'id' | 'label' | 'accelerator' | 'registerAccelerator' | 'enabled' | 'visible' | 'checked'
-
-export interface MenuItemOptions extends Pick<MenuItemConstructorOptions, Adopted> {
-  type?: MenuLine['type']
-  role?: MenuRole
-  submenu?: MenuItemOptions[] | Menu
-  click?: (item: MenuItem, window: BrowserWindow | undefined, event: KeyboardEvent) => unknown
-}
 
 let lastCommandId = 0
 
@@ -21,7 +12,7 @@ export class MenuItem {
   readonly commandId = ++lastCommandId
   readonly id: string
   readonly type: MenuLine['type']
-  readonly role: MenuRole | undefined
+  readonly role: MenuItemConstructorOptions['role']
   readonly submenu: Menu | undefined
   readonly accelerator: string | null
   readonly registerAccelerator: boolean
@@ -29,15 +20,17 @@ export class MenuItem {
   enabled: boolean
   visible: boolean
   checked: boolean
-  readonly #click: MenuItemOptions['click']
+  readonly #click: MenuItemConstructorOptions['click']
   /** Set by the menu that holds the item. */
   menu: Menu | undefined
 
-  constructor(options: MenuItemOptions) {
-    const { submenu, ...given } = { ...(options.role && menuRoles[options.role]), ...options }
-    this.submenu = Array.isArray(submenu) ? Menu.buildFromTemplate(submenu) : submenu
-    this.type = given.type ?? (submenu ? 'submenu' : 'normal')
-    this.role = given.role
+  constructor(options: MenuItemConstructorOptions) {
+    const { role } = options
+    if (role && !menuRoles[role]) throw new Error(`The menus of this shell have no role "${role}"`)
+    const { submenu, ...given } = { ...(role && menuRoles[role]), ...options }
+    this.submenu = Array.isArray(submenu) ? Menu.buildFromTemplate(submenu) : (submenu as Menu | undefined)
+    this.type = (given.type as MenuLine['type'] | undefined) ?? (submenu ? 'submenu' : 'normal')
+    this.role = role
     this.id = given.id ?? ''
     this.label = given.label ?? ''
     this.accelerator = given.accelerator ?? null
@@ -46,7 +39,7 @@ export class MenuItem {
     this.visible = given.visible ?? true
     this.checked = given.checked ?? false
     this.#click = given.click
-    if (this.accelerator) acceleratorLabel(this.accelerator) // a wrong one shows at once, not at the first key press
+    if (this.accelerator) acceleratorLabel(this.accelerator) // A wrong one shows at once, not at the first key press.
   }
 
   /** Does what a click on the item does. */
@@ -59,6 +52,6 @@ export class MenuItem {
     if (this.role === 'quit') app.quit()
     else if (this.role === 'about') app.showAboutPanel()
     else if (this.role && isEditCommand(this.role)) window?.webContents[this.role]()
-    else this.#click?.(this, window, event)
+    else this.#click?.(this as unknown as ElectronItem, window as unknown as BaseWindow, event)
   }
 }

@@ -1,14 +1,14 @@
-import type { MenuItemOptions } from './menu-item.ts'
+import type { MenuItemConstructorOptions } from 'electron'
+
+type Role = NonNullable<MenuItemConstructorOptions['role']>
 
 const editCommands = ['undo', 'redo', 'cut', 'copy', 'paste', 'delete', 'selectAll'] as const
 
-export type EditCommand = (typeof editCommands)[number]
-export type MenuRole = EditCommand | 'about' | 'quit' | 'fileMenu' | 'editMenu'
-
-export const isEditCommand = (role: MenuRole): role is EditCommand => editCommands.some((each) => each === role)
+export const isEditCommand = (role: Role): role is (typeof editCommands)[number] =>
+  editCommands.some((each) => each === role)
 
 /** What an item with a role is as long as its options don't say otherwise. */
-export const menuRoles: Record<MenuRole, MenuItemOptions> = {
+export const menuRoles: Partial<Record<Role, MenuItemConstructorOptions>> = {
   about: { label: 'About' },
   quit: { label: 'Quit' },
   // Pages know these keys themselves, so the menu only shows them.

@@ -1,23 +1,17 @@
-import type { Point, PopupOptions } from 'electron'
-import { runtime } from '../engine/runtime.ts'
+import type { MenuItemConstructorOptions, Point, PopupOptions } from 'electron'
 import { screen } from '../screen/screen.ts'
 import type { BrowserWindow } from '../windows/browser-window.ts'
-import { ask } from '../x11/x-display.ts'
 import { acceleratorLabel, matchesAccelerator, type KeyStroke } from './accelerator.ts'
 import { askUser } from './ask-user.ts'
-import { MenuItem, type MenuItemOptions } from './menu-item.ts'
+import { MenuItem } from './menu-item.ts'
 import type { MenuLine } from './sheet-content.ts'
-
-interface MenuPopupOptions extends Pick<PopupOptions, 'x' | 'y' | 'callback'> {
-  window?: BrowserWindow
-}
 
 let applicationMenu: Menu | null = null
 
 export class Menu {
   readonly items: MenuItem[] = []
 
-  static buildFromTemplate(template: (MenuItemOptions | MenuItem)[]): Menu {
+  static buildFromTemplate(template: (MenuItemConstructorOptions | MenuItem)[]): Menu {
     const menu = new Menu()
     for (const item of template) menu.append(item instanceof MenuItem ? item : new MenuItem(item))
     return menu
@@ -33,17 +27,14 @@ export class Menu {
   }
 
   /** Opens the menu at a place in the window, or at the pointer. */
-  popup({ window, x, y, callback }: MenuPopupOptions = {}): void {
+  popup({ window, x, y, callback }: Pick<PopupOptions, 'window' | 'x' | 'y' | 'callback'> = {}): void {
     const origin = window?.getBounds()
     const isPlaced = origin && x !== undefined && y !== undefined
-    void this.#open(isPlaced ? { x: origin.x + x, y: origin.y + y } : undefined, window).finally(callback)
+    const point = isPlaced ? { x: origin.x + x, y: origin.y + y } : screen.getCursorScreenPoint()
+    void this.#open(point, window as BrowserWindow | undefined).finally(callback)
   }
 
-  /** Opens the menu at a place of the desktop. */
-  async #open(place: Point | undefined, window: BrowserWindow | undefined): Promise<void> {
-    const { client, root } = runtime().x
-    const pointer = await ask<{ rootX: number; rootY: number }>((answer) => client.QueryPointer(root, answer))
-    const point = place ?? { x: pointer.rootX, y: pointer.rootY }
+  async #open(point: Point, window: BrowserWindow | undefined): Promise<void> {
     const area = screen.getDisplayNearestPoint(point).workArea
     const commandId = await askUser({ kind: 'menu', lines: linesOf(this), point, area })
     for (const item of this.allItems()) if (item.commandId === commandId) item.click({}, window)

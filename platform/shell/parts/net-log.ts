@@ -59,7 +59,7 @@ export const netLog = {
 }
 
 async function watch(contents: WebContents): Promise<void> {
-  const session = await contents.session().catch(() => undefined)
+  const session = await contents.devTools().catch(() => undefined)
   if (!session || !file) return // The page or the logging ended first.
   for (const [name, describe] of Object.entries(lines)) {
     const onEvent = (event: Network) => {
