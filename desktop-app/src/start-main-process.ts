@@ -42,6 +42,8 @@ export async function startMainProcess(): Promise<void> {
     app.quit()
     return
   }
+  // It ends when it is asked to, not with its last window: a failed start has none and still something to say.
+  app.on('window-all-closed', () => {})
   handleDeepLinks()
   await startEngineLog()
 
