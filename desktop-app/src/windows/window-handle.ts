@@ -1,6 +1,5 @@
 import type { BrowserWindow } from 'electron'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { pageAddress } from './page-address.ts'
 import { type CloseResult, WindowClosedError } from './window-closed-error.ts'
 
 const logger = rootLogger.namespace('window-handle')
@@ -64,6 +63,6 @@ export class WindowHandle {
       'window.id': String(this.windowId),
       'webContents.id': String(this.webContentsId),
     }
-    return this.browserWindow.loadURL(pageAddress(page, { ...identity, ...query }))
+    return this.browserWindow.loadFile(`proc-${page}/index.html`, { query: { ...identity, ...query } })
   }
 }

@@ -3,7 +3,6 @@ import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { windowClosedChannel } from '@orvelle/lib-ipc/rpc/wire.ts'
 import { BrowserWindow, MessageChannelMain } from '@orvelle/shell/electron.ts'
-import { isOwnPage } from './page-address.ts'
 import type { CloseResult } from './window-closed-error.ts'
 import { WindowHandle } from './window-handle.ts'
 import type { WindowSwitches } from './window-switches.ts'
@@ -25,16 +24,10 @@ export class WindowManager {
     const handle = new WindowHandle(name, window)
     logger.info('New window created', handle.ids)
     this.#handles.set(handle.webContentsId, handle)
-
-    const page = window.webContents
-    page.setWindowOpenHandler(() => ({ action: 'deny' }))
-    page.on('will-navigate', (event) => {
-      if (!isOwnPage(event.url)) event.preventDefault()
-    })
-    if (this.#switches.isDirectIpc) page.on('did-finish-load', () => this.#introduce(handle))
+    if (this.#switches.isDirectIpc) window.webContents.on('did-finish-load', () => this.#introduce(handle))
     if (this.#switches.debugWindows.has(name)) {
       logger.info('Opening devtools for window', { name })
-      page.openDevTools({ mode: 'detach', title: `Orvelle - ${titleOf(name)}` })
+      window.webContents.openDevTools({ mode: 'detach', title: `Orvelle - ${titleOf(name)}` })
     }
     void handle.whenClosed().then((result) => this.#forget(handle, result))
     return handle

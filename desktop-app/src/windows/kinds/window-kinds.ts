@@ -20,7 +20,6 @@ import {
   shownInactive,
   tracked,
   trackedAtScaledSize,
-  withoutMenu,
   zoomed,
 } from './window-steps.ts'
 
@@ -116,7 +115,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       hiddenInMissionControl: true,
       webPreferences: unthrottled,
     }),
-    beforeLoad: [clickThrough, onTop('pop-up-menu'), withoutMenu, placed],
+    beforeLoad: [clickThrough, onTop('pop-up-menu'), placed],
     afterLoad: [after(500, backInPlace)],
   },
   'sharing-overlay': {
@@ -204,21 +203,18 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     page: 'inspector',
     options: ['bounds', 'zoom'],
     settings: () => ({ title: 'Orvelle Inspector', frame: false, acceptFirstMouse: true }),
-    beforeLoad: [withoutMenu],
     afterLoad: [zoomed],
   },
   'sharing-notification': {
     page: 'sharing-notification',
     options: ['bounds', 'zoom'],
     settings: toast,
-    beforeLoad: [withoutMenu],
     afterLoad: [zoomed, after(200, fadedIn)],
   },
   'sharing-notification-popover': {
     page: 'sharing-notification-popover',
     options: ['bounds', 'zoom'],
     settings: toast,
-    beforeLoad: [withoutMenu],
     afterLoad: [zoomed, after(200, shown)],
   },
   /** The hint that a member may control a shared window. */
@@ -226,7 +222,6 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     page: 'remote-control-notification',
     options: ['bounds', 'zoom'],
     settings: () => ({ ...toast(), alwaysOnTop: false, hasShadow: false }),
-    beforeLoad: [withoutMenu],
     afterLoad: [zoomed],
   },
 }
