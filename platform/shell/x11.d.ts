@@ -1,4 +1,4 @@
-/** The part of the `x11` package that this room uses; the package brings no types. */
+/* eslint-disable @typescript-eslint/no-explicit-any -- the package brings no types, and has more requests than we use */
 
 type X11Callback<Reply = void> = (error: Error | null | undefined, reply: Reply) => boolean | void
 
@@ -20,10 +20,8 @@ interface X11Display {
   max_keycode: number
 }
 
-interface X11Fixes {
-  SelectSelectionInput(window: number, selection: number, mask: number): void
-  [request: string]: any
-}
+/** The requests and constants of an extension. */
+type X11Extension = Record<string, any>
 
 interface X11Client {
   atoms: Record<string, number>

@@ -1,20 +1,41 @@
-import { EventEmitter } from 'node:events'
-import { homedir, tmpdir } from 'node:os'
+import { spawn } from 'node:child_process'
+import { EventEmitter, once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
+import type { AboutPanelOptionsOptions, ProcessMetric, RelaunchOptions } from 'electron'
 import { isRunning, runtime, startRuntime } from '../engine/runtime.ts'
+import { dialog } from '../parts/dialog.ts'
+import { startParts } from '../parts/start-parts.ts'
+import { screen } from '../screen/screen.ts'
+import { allWindows } from '../windows/all-windows.ts'
+import { watchFocus } from '../windows/focus.ts'
+import { CommandLine } from './command-line.ts'
+import { InstanceLock, type SecondInstance } from './instance-lock.ts'
+import { defaultPath, type PathName } from './paths.ts'
+import { readProcessMetrics } from './process-metrics.ts'
+import { setSchemeHandler } from './scheme-handler.ts'
 
-type PathName = 'home' | 'appData' | 'userData' | 'sessionData' | 'logs' | 'temp' | 'exe'
-
+/** The application as a whole: its start, its end, and what it says of itself. */
 class App extends EventEmitter {
-  readonly name = 'Orvelle'
   readonly isPackaged = false
-  readonly commandLine = new CommandLine()
+  readonly commandLine = new CommandLine(process.argv.slice(2))
   readonly #paths = new Map<PathName, string>()
+  #lock: InstanceLock | undefined
   #ready: Promise<void> | undefined
+  #relaunch: RelaunchOptions | undefined
+  #aboutPanel: AboutPanelOptionsOptions = {}
+  #isQuitting = false
 
-  /** The engine starts when the application first waits for it: switches count until then. */
+  constructor() {
+    super()
+    // The engine starts when the application first waits for it: until then, switches count.
+    this.on('newListener', (event) => {
+      if (event === 'ready') void this.whenReady()
+    })
+  }
+
   whenReady(): Promise<void> {
-    this.#ready ??= this.#start()
+    this.#ready ??= new Promise((resolve) => setImmediate(resolve)).then(() => this.#start())
     return this.#ready
   }
 
@@ -22,71 +43,161 @@ class App extends EventEmitter {
     return isRunning()
   }
 
+  getName(): string {
+    return 'Orvelle'
+  }
+
+  getVersion(): string {
+    const file = path.join(import.meta.dirname, '../../../package.json')
+    return (JSON.parse(readFileSync(file, 'utf8')) as { version: string }).version
+  }
+
   getPath(name: PathName): string {
-    const appData = process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config')
-    const defaults: Record<PathName, string> = {
-      home: homedir(),
-      appData,
-      userData: path.join(appData, this.name),
-      sessionData: path.join(appData, this.name),
-      logs: path.join(appData, this.name, 'logs'),
-      temp: tmpdir(),
-      exe: process.execPath,
-    }
-    return this.#paths.get(name) ?? defaults[name]
+    return this.#paths.get(name) ?? defaultPath(name, this.getName())
   }
 
   setPath(name: PathName, folder: string): void {
     this.#paths.set(name, folder)
   }
 
+  setAppLogsPath(folder = defaultPath('logs', this.getName())): void {
+    this.setPath('logs', folder)
+  }
+
+  /** False when another instance has the user data folder; it has then got this one's command line. */
+  requestSingleInstanceLock(additionalData?: unknown): boolean {
+    if (this.#lock) return true
+    const lock = new InstanceLock(this.getPath('userData'))
+    if (!lock.take()) {
+      lock.tell({ argv: process.argv, workingDirectory: process.cwd(), additionalData })
+      lock.release()
+      return false
+    }
+    lock.listen(({ argv, workingDirectory, additionalData }: SecondInstance) => {
+      this.emit('second-instance', { preventDefault() {} }, argv, workingDirectory, additionalData)
+    })
+    this.#lock = lock
+    return true
+  }
+
+  hasSingleInstanceLock(): boolean {
+    return this.#lock !== undefined
+  }
+
+  /** Asks whoever listens, and then each window; everybody can refuse. */
   quit(): void {
-    let isRefused = false
-    const event = { preventDefault: () => (isRefused = true) }
-    this.emit('before-quit', event)
-    if (!isRefused) this.exit()
+    if (!this.#isQuitting) void this.#quit()
   }
 
+  /** Ends the application without a question. */
   exit(code = 0): void {
-    this.emit('quit', {}, code)
-    const ended = isRunning() ? runtime().engine.stop() : Promise.resolve()
-    void ended.finally(() => process.exit(code))
+    void this.#end(code)
   }
 
-  allWindowsClosed(): void {
+  relaunch(options: RelaunchOptions = {}): void {
+    this.#relaunch = options
+  }
+
+  /** Brings the application to the front. */
+  focus(_options?: { steal: boolean }): void {
+    const window = [...allWindows.values()].find((each) => each.isVisible())
+    window?.focus()
+  }
+
+  setAsDefaultProtocolClient(scheme: string, program = process.execPath, args = process.argv.slice(1, 2)): boolean {
+    return this.#setSchemeHandler(scheme, [program, ...args])
+  }
+
+  removeAsDefaultProtocolClient(scheme: string): boolean {
+    return this.#setSchemeHandler(scheme, undefined)
+  }
+
+  getAppMetrics(): ProcessMetric[] {
+    return readProcessMetrics(isRunning() ? runtime().engine.process.pid : undefined)
+  }
+
+  async getGPUInfo(_infoType: 'basic' | 'complete'): Promise<unknown> {
+    await this.whenReady()
+    return runtime().engine.gpuInfo()
+  }
+
+  setAboutPanelOptions(options: AboutPanelOptionsOptions): void {
+    this.#aboutPanel = options
+  }
+
+  showAboutPanel(): void {
+    const { applicationName = this.getName(), applicationVersion = this.getVersion(), version = '' } = this.#aboutPanel
+    const detail = [`Version ${applicationVersion}`, version].filter(Boolean).join('\n')
+    void dialog.showMessageBox({ type: 'info', title: `About ${applicationName}`, message: applicationName, detail })
+  }
+
+  /** Called when a window has gone and left none behind. */
+  lastWindowClosed(): void {
+    if (this.#isQuitting) return
     if (this.listenerCount('window-all-closed') > 0) this.emit('window-all-closed')
     else this.quit()
   }
 
   async #start(): Promise<void> {
-    await startRuntime(this.getPath('userData'), this.commandLine.switches())
-    this.emit('ready')
+    const userData = this.getPath('userData')
+    if (!this.#lock) {
+      const lock = new InstanceLock(userData)
+      if (!lock.take()) throw new Error(`The folder ${userData} is in use by another instance of the application`)
+      this.#lock = lock
+    }
+    const { engine, x } = await startRuntime(userData, this.commandLine.toArguments())
+    await Promise.all([screen.connect(x), watchFocus(x), startParts(x)])
+    engine.once('ended', () => {
+      if (this.#isQuitting) return
+      console.error('The engine has ended, and the application with it')
+      process.exit(1)
+    })
+    this.emit('ready', {})
+  }
+
+  async #quit(): Promise<void> {
+    if (isRefused(this, 'before-quit')) return
+    this.#isQuitting = true
+    for (const window of allWindows.values()) {
+      const closed = once(window, 'closed').then(() => true)
+      const kept = once(window, 'kept').then(() => false)
+      window.close()
+      if (await Promise.race([closed, kept])) continue
+      this.#isQuitting = false
+      return
+    }
+    if (isRefused(this, 'will-quit')) this.#isQuitting = false
+    else await this.#end(0)
+  }
+
+  async #end(code: number): Promise<void> {
+    this.#isQuitting = true
+    this.emit('quit', {}, code)
+    // The pages' data reach the disk before the folder is free for the next instance.
+    if (isRunning()) await runtime().engine.stop()
+    this.#lock?.release()
+    if (this.#relaunch) {
+      const { execPath = process.execPath, args = process.argv.slice(1) } = this.#relaunch
+      spawn(execPath, args, { detached: true, stdio: 'inherit' }).unref()
+    }
+    process.exit(code)
+  }
+
+  #setSchemeHandler(scheme: string, command: string[] | undefined): boolean {
+    try {
+      setSchemeHandler(scheme, command)
+      return true
+    } catch (error) {
+      console.warn(`The scheme ${scheme} could not be registered`, error)
+      return false
+    }
   }
 }
 
-/** Switches for the engine; they count until it starts. */
-class CommandLine {
-  readonly #switches = new Map<string, string>()
-
-  appendSwitch(name: string, value = ''): void {
-    this.#switches.set(name, value)
-  }
-
-  hasSwitch(name: string): boolean {
-    return this.#switches.has(name)
-  }
-
-  getSwitchValue(name: string): string {
-    return this.#switches.get(name) ?? ''
-  }
-
-  removeSwitch(name: string): void {
-    this.#switches.delete(name)
-  }
-
-  switches(): string[] {
-    return [...this.#switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
-  }
+function isRefused(app: App, event: 'before-quit' | 'will-quit'): boolean {
+  let isRefused = false
+  app.emit(event, { preventDefault: () => (isRefused = true) })
+  return isRefused
 }
 
 export const app = new App()

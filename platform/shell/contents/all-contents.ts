@@ -1,3 +1,4 @@
+import { focusedWindow } from '../windows/focus.ts'
 import type { WebContents } from './web-contents.ts'
 
 /** The pages of the application, by their ids. */
@@ -7,6 +8,5 @@ export const allContents = new Map<number, WebContents>()
 export const webContents = {
   fromId: (id: number): WebContents | undefined => allContents.get(id),
   getAllWebContents: (): WebContents[] => [...allContents.values()],
-  getFocusedWebContents: (): WebContents | null =>
-    [...allContents.values()].find((contents) => contents.isFocused()) ?? null,
+  getFocusedWebContents: (): WebContents | null => focusedWindow()?.webContents ?? null,
 }

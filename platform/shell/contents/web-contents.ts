@@ -1,21 +1,41 @@
 import { EventEmitter } from 'node:events'
-import type { Protocol } from 'devtools-protocol'
-import type { Target } from '../engine/engine.ts'
+import type {
+  HandlerDetails,
+  InputEvent,
+  KeyboardInputEvent,
+  MouseInputEvent,
+  WindowOpenHandlerResponse,
+} from 'electron'
+import { app } from '../app/app.ts'
 import type { DevToolsSession } from '../engine/dev-tools.ts'
+import type { CrashDetails, PageTarget } from '../engine/engine.ts'
 import { runtime } from '../engine/runtime.ts'
 import { IpcMain, ipcMain } from '../messages/ipc-main.ts'
 import type { MessagePortMain } from '../messages/message-port-main.ts'
 import { PageMessages } from '../messages/page-messages.ts'
-import { pageScript } from '../messages/page-script.ts'
+import type { CaptionButtons } from '../page/draw-caption-buttons.ts'
+import { pageScript } from '../page/page-script.ts'
 import { pagesOrigin } from '../pages.ts'
+import { nativeImage, type NativeImage } from '../parts/native-image.ts'
+import { focusedWindow } from '../windows/focus.ts'
 import { allContents } from './all-contents.ts'
+import { guardExit } from './guard-exit.ts'
+import { keyCommand, mouseCommand } from './input-commands.ts'
+import { PageNavigation } from './page-navigation.ts'
+import { setPageZoom } from './page-zoom.ts'
 
-interface Load {
-  loaderId: string | undefined
-  resolve(): void
-  reject(error: Error): void
+export interface ContentsOptions {
+  /** A page of the shell's own, of which the application knows nothing. */
+  isInternal?: boolean
+  /** The shell moves the window by its page. */
+  isDraggable?: boolean
+  captionButtons?: CaptionButtons
+  zoomFactor?: number
 }
 
+type WindowOpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse
+
+const zoomStep = 1.2
 let lastId = 0
 
 /** The page of a window. */
@@ -24,51 +44,59 @@ export class WebContents extends EventEmitter {
   /** Messages of this page only. */
   readonly ipc = new IpcMain()
   readonly #messages: PageMessages
-  readonly #retire: () => void
-  readonly #target: Promise<Target>
-  #load: Load | undefined
-  #url = ''
+  readonly #navigation = new PageNavigation(this)
+  readonly #target: Promise<PageTarget>
+  readonly #ends: (() => void)[] = []
+  #windowOpenHandler: WindowOpenHandler | undefined
   #title = ''
+  #zoomFactor: number
+  #processId = 0
   #isDestroyed = false
   #isCrashed = false
 
-  constructor(target: Promise<Target>, { isInternal = false } = {}) {
+  constructor(target: Promise<PageTarget>, options: ContentsOptions = {}) {
     super()
-    const { server } = runtime()
+    const { isInternal = false, zoomFactor = 1 } = options
+    this.#zoomFactor = zoomFactor
     this.#messages = new PageMessages(this, isInternal ? [this.ipc] : [this.ipc, ipcMain])
-    this.#retire = server.admit(this.#messages.secret, this.#messages)
-    this.#target = target.then((found) => this.#prepare(found))
-    this.#target.catch(() => {}) // Whoever uses the page hears of it.
+    this.#ends.push(runtime().server.admit(this.#messages.secret, this.#messages))
+    this.#target = target.then((found) => this.#prepare(found, options))
+    this.#target.catch((error: unknown) => {
+      if (!this.#isDestroyed) console.error('A window could not be opened', error)
+      this.end()
+    })
+    this.ipc.on('shell:title', (_event, title: string) => {
+      this.#title = title
+      this.emit('page-title-updated', {}, title, true)
+    })
     if (!isInternal) allContents.set(this.id, this)
   }
 
   /** The page's own DevTools session, once the page exists. */
-  async session(): Promise<DevToolsSession> {
+  async devTools(): Promise<DevToolsSession> {
     return (await this.#target).session
   }
 
-  async loadURL(url: string): Promise<void> {
-    this.#load?.reject(new Error(`ERR_ABORTED (-3) loading '${url}'`))
-    const finished = new Promise<void>((resolve, reject) => {
-      this.#load = { loaderId: undefined, resolve, reject }
-    })
-    finished.catch(() => {})
-    const load = this.#load!
-    const session = await this.session()
-    this.#url = url
-    const { errorText, loaderId } = await session.send('Page.navigate', { url })
-    load.loaderId = loaderId
-    if (errorText) {
-      this.emit('did-fail-load', {}, -2, errorText, url, true)
-      throw new Error(`${errorText} loading '${url}'`)
-    }
-    await finished
+  loadURL(url: string): Promise<void> {
+    return this.#navigation.load(url)
   }
 
   loadFile(file: string, { query = {} }: { query?: Record<string, string> } = {}): Promise<void> {
     const url = new URL(file, pagesOrigin)
     for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value)
     return this.loadURL(url.href)
+  }
+
+  reload(): void {
+    void this.loadURL(this.getURL()).catch(() => {}) // 'did-fail-load' tells.
+  }
+
+  getURL(): string {
+    return this.#navigation.url
+  }
+
+  getTitle(): string {
+    return this.#title
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -79,65 +107,155 @@ export class WebContents extends EventEmitter {
     if (!this.#isDestroyed) this.#messages.send(channel, [message], transfer)
   }
 
-  async executeJavaScript(code: string, userGesture = false): Promise<any> {
-    return (await this.session()).evaluate(code, { userGesture })
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    return (await this.devTools()).evaluate(code, { userGesture })
   }
 
-  getURL(): string {
-    return this.#url
+  async capturePage(): Promise<NativeImage> {
+    const { data } = await (await this.devTools()).send('Page.captureScreenshot', { format: 'png' })
+    return nativeImage.createFromBuffer(Buffer.from(data, 'base64'))
   }
 
-  getTitle(): string {
-    return this.#title
+  getZoomFactor(): number {
+    return this.#zoomFactor
+  }
+
+  setZoomFactor(factor: number): void {
+    if (factor === this.#zoomFactor) return
+    this.#zoomFactor = factor
+    if (this.getURL()) this.#zoom()
+  }
+
+  getZoomLevel(): number {
+    return Math.log(this.#zoomFactor) / Math.log(zoomStep)
+  }
+
+  setZoomLevel(level: number): void {
+    this.setZoomFactor(zoomStep ** level)
+  }
+
+  sendInputEvent(event: InputEvent): void {
+    const isKey = event.type === 'char' || /^(raw)?key/i.test(event.type)
+    void this.#order((session) =>
+      isKey
+        ? session.send('Input.dispatchKeyEvent', keyCommand(event as KeyboardInputEvent))
+        : session.send('Input.dispatchMouseEvent', mouseCommand(event as MouseInputEvent)),
+    )
+  }
+
+  undo = () => this.#edit('Undo')
+  redo = () => this.#edit('Redo')
+  cut = () => this.#edit('Cut')
+  copy = () => this.#edit('Copy')
+  paste = () => this.#edit('Paste')
+  delete = () => this.#edit('Delete')
+  selectAll = () => this.#edit('SelectAll')
+
+  /** 0 until the first page has loaded. */
+  getOSProcessId(): number {
+    return this.#processId
+  }
+
+  /** Pages open no windows of their own; the handler hears what they wanted. */
+  setWindowOpenHandler(handler: WindowOpenHandler): void {
+    this.#windowOpenHandler = handler
   }
 
   isDestroyed(): boolean {
     return this.#isDestroyed
   }
 
+  isFocused(): boolean {
+    return focusedWindow()?.webContents === this
+  }
+
   isCrashed(): boolean {
     return this.#isCrashed
   }
 
-  isFocused(): boolean {
-    return false
+  forcefullyCrashRenderer(): void {
+    if (this.#processId) process.kill(this.#processId, 'SIGKILL')
+    else void this.#order((session) => session.send('Page.crash'))
   }
 
-  /** Closes the page, and its window with it. */
-  async close(): Promise<void> {
-    const { id } = await this.#target
-    await runtime().engine.devTools.browser.send('Target.closeTarget', { targetId: id })
+  /** Asks the page and the application, which can both refuse. */
+  close(): void {
+    void this.#order((session) => session.send('Page.close'))
+  }
+
+  /** Closes the page without a question. */
+  destroy(): void {
+    if (this.#isDestroyed) return
+    const closing = this.#target.then(({ id }) => runtime().engine.closeTarget(id))
+    closing.catch(() => {}) // It had gone already.
+    this.end()
   }
 
   /** The page has gone for good. */
   end(): void {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
-    this.#retire()
+    for (const end of this.#ends) end()
     this.#messages.disconnect()
+    this.#navigation.abort()
     allContents.delete(this.id)
-    this.#load?.reject(new Error(`ERR_ABORTED (-3) loading '${this.#url}'`))
     this.emit('destroyed')
     this.removeAllListeners()
   }
 
-  #prepare(target: Target): Target {
-    const { session } = target
-    session.on('Page.lifecycleEvent', (event) => this.#lives(event))
+  async #prepare(target: PageTarget, { isDraggable = false, captionButtons }: ContentsOptions): Promise<PageTarget> {
+    const { id, session } = target
+    session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
+      const referrer = { url: this.getURL(), policy: 'strict-origin-when-cross-origin' } as const
+      const features = windowFeatures.join()
+      this.#windowOpenHandler?.({ url, frameName: windowName, features, disposition: 'new-window', referrer })
+    })
     session.events.once('ended', () => this.end())
-    void session.send('Page.enable')
-    void session.send('Page.setLifecycleEventsEnabled', { enabled: true })
-    void session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(this.#messages.secret) })
-    void session.send('Runtime.runIfWaitingForDebugger')
+    this.#ends.push(runtime().engine.watchCrash(id, (details) => this.#crashed(details)))
+    this.on('did-navigate', () => {
+      this.#isCrashed = false
+      if (this.#zoomFactor !== 1) this.#zoom()
+    })
+    this.on('did-finish-load', () => void this.#findProcess(target))
+    guardExit(this, session)
+    const source = pageScript({ secret: this.#messages.secret, isDraggable, captionButtons })
+    // A navigation that overtakes the answers can begin in a process without the script.
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      this.#navigation.follow(target),
+      session.send('Runtime.runIfWaitingForDebugger'),
+    ])
     return target
   }
 
-  #lives({ name, loaderId }: Protocol.Page.LifecycleEventEvent): void {
-    if (name === 'DOMContentLoaded') this.emit('dom-ready', {})
-    if (name === 'firstPaint') this.emit('painted')
-    if (name !== 'load' || loaderId !== this.#load?.loaderId) return
-    this.#load.resolve()
-    this.#load = undefined
-    this.emit('did-finish-load', {})
+  /** Sends the engine an order whose end shows by itself, or which no longer matters once the page has gone. */
+  async #order(send: (session: DevToolsSession) => Promise<unknown>): Promise<void> {
+    await this.devTools()
+      .then(send)
+      .catch(() => {})
+  }
+
+  #edit(command: string): void {
+    void this.#order((session) => session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }))
+  }
+
+  #zoom(): void {
+    void this.#target.then((target) => setPageZoom(target, this.#zoomFactor)).catch(() => {}) // The page has gone.
+  }
+
+  async #findProcess({ tab }: PageTarget): Promise<void> {
+    const id = await tab
+    if (id)
+      this.#processId = await runtime()
+        .engine.processOf(id)
+        .catch(() => 0) // The page has gone.
+  }
+
+  #crashed(details: CrashDetails): void {
+    this.#isCrashed = true
+    this.#messages.disconnect()
+    this.emit('render-process-gone', {}, details)
+    app.emit('render-process-gone', {}, this, details)
   }
 }

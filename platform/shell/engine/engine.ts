@@ -11,9 +11,20 @@ export interface Target {
   session: DevToolsSession
 }
 
+/** How a page's process ended, in Electron's words. */
+export interface CrashDetails {
+  reason: 'abnormal-exit' | 'killed' | 'crashed' | 'oom'
+  exitCode: number
+}
+
+/** The page of a window. */
+export interface PageTarget extends Target {
+  /** The engine's tab, which only plain windows have. */
+  tab: Promise<number> | undefined
+}
+
 export interface WindowRequest {
   isTransparent: boolean
-  isFocused: boolean
   left: number
   top: number
   width: number
@@ -26,6 +37,14 @@ interface StartOptions {
   /** Where this process serves the pages. */
   port: number
   switches: readonly string[]
+}
+
+/** The engine's words for them. */
+const crashReasons: Record<string, CrashDetails['reason']> = {
+  'abnormal termination': 'abnormal-exit',
+  killed: 'killed',
+  crashed: 'crashed',
+  oom: 'oom',
 }
 
 const extensionsFolder = path.join(import.meta.dirname, 'extensions')
@@ -71,6 +90,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   async #prepare(): Promise<void> {
     const { browser } = this.devTools
     browser.on('Target.attachedToTarget', (target) => this.#attached(target))
+    void browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'app' }] })
     await browser.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -84,18 +104,57 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
    * Opens a window with an empty page, which waits for `Runtime.runIfWaitingForDebugger`. One at a time: nothing but the
    * order tells whose page arrives.
    */
-  async openWindow({ isTransparent, isFocused, ...bounds }: WindowRequest): Promise<Target> {
+  async openWindow({ isTransparent, ...bounds }: WindowRequest): Promise<PageTarget> {
     const maker = await this.#extension(isTransparent ? 'transparent-windows' : 'plain-windows')
-    const page = this.#expect('page')
-    const plain = { type: 'popup', url: 'about:blank', focused: isFocused, ...bounds }
-    const transparent = { frame: 'none', alphaEnabled: true, focused: isFocused, innerBounds: bounds }
-    const made = maker.session.evaluate(
+    const arrival = this.#expect('page')
+    const plain = { type: 'popup', url: 'about:blank', focused: false, ...bounds }
+    const transparent = { frame: 'none', alphaEnabled: true, focused: false, innerBounds: bounds }
+    const made = maker.session.evaluate<number>(
       isTransparent
         ? `new Promise((done) => chrome.app.window.create('blank.html', ${JSON.stringify(transparent)}, () => done()))`
-        : `chrome.windows.create(${JSON.stringify(plain)}).then(() => {})`,
+        : `chrome.windows.create(${JSON.stringify(plain)}).then((window) => window.tabs[0].id)`,
     )
     // The makers answer late, some only once the page has loaded; what counts of them here is a failure.
-    return Promise.race([page, made.then(() => page)])
+    const target = await Promise.race([arrival, made.then(() => arrival)])
+    return { ...target, tab: isTransparent ? undefined : made }
+  }
+
+  async closeTarget(targetId: string): Promise<void> {
+    await this.devTools.browser.send('Target.closeTarget', { targetId })
+  }
+
+  /** Tells when a page's process ends before the page, until the returned function is called. */
+  watchCrash(id: string, onCrash: (details: CrashDetails) => void): () => void {
+    const listener = ({ targetId, status, errorCode }: Protocol.Target.TargetCrashedEvent) => {
+      if (targetId === id) onCrash({ reason: crashReasons[status] ?? 'crashed', exitCode: errorCode })
+    }
+    const { events } = this.devTools.browser
+    events.on('Target.targetCrashed', listener)
+    return () => events.off('Target.targetCrashed', listener)
+  }
+
+  /** The graphics of the machine, by Electron's names. */
+  async gpuInfo(): Promise<Record<string, unknown>> {
+    const { gpu, modelName, modelVersion } = await this.devTools.browser.send('SystemInfo.getInfo')
+    const { devices, auxAttributes } = gpu
+    return {
+      auxAttributes,
+      gpuDevice: devices,
+      machineModelName: modelName,
+      machineModelVersion: modelVersion,
+    }
+  }
+
+  /** The id of the process that runs a tab's page. */
+  processOf(tab: number): Promise<number> {
+    return this.ask<number>(`chrome.processes.getProcessIdForTab(${tab})
+      .then((id) => chrome.processes.getProcessInfo([id], false).then((found) => found[id].osProcessId))`)
+  }
+
+  /** Runs an expression where the engine's own functions for windows and processes are at hand. */
+  async ask<Value>(expression: string): Promise<Value> {
+    const { session } = await this.#extension('plain-windows')
+    return session.evaluate<Value>(expression)
   }
 
   /** Closes everything, after the pages' data has reached the disk. */
@@ -127,7 +186,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     if (isOwn && this.#arrive('page', target)) return
     if (isPage) {
       // A window that nobody asked for, such as one that a page opened by itself, closes before it has shown anything.
-      void this.devTools.browser.send('Target.closeTarget', { targetId })
+      void this.closeTarget(targetId)
       return
     }
     // An extension says its name once its script runs.

@@ -12,20 +12,11 @@ export interface IpcMainEvent {
 
 export type IpcMainInvokeEvent = Pick<IpcMainEvent, 'sender'>
 
-type Listener = (event: IpcMainEvent, ...args: any[]) => void
-type Handler = (event: IpcMainInvokeEvent, ...args: any[]) => unknown
+type Handler = (event: IpcMainInvokeEvent, ...args: never[]) => unknown
 
 /** The pages' messages, by channel. */
 export class IpcMain extends EventEmitter {
   readonly #handlers = new Map<string, Handler>()
-
-  override on(channel: string, listener: Listener): this {
-    return super.on(channel, listener)
-  }
-
-  override once(channel: string, listener: Listener): this {
-    return super.once(channel, listener)
-  }
 
   handle(channel: string, handler: Handler): void {
     if (this.#handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`)

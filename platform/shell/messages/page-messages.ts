@@ -86,7 +86,7 @@ export class PageMessages implements PageDoor {
     try {
       const handler = this.#listeners.map((listener) => listener.handlerOf(channel)).find((found) => found)
       if (!handler) throw new Error(`No handler registered for '${channel}'`)
-      this.#put('answer', call, await handler({ sender: this.#contents }, ...args))
+      this.#put('answer', call, await handler({ sender: this.#contents }, ...(args as never[])))
     } catch (error) {
       this.#put('failure', call, `Error invoking remote method '${channel}': ${String(error)}`)
     }
@@ -97,7 +97,10 @@ export class PageMessages implements PageDoor {
   }
 
   #emit(channel: string, event: IpcMainEvent, args: unknown[]): void {
-    for (const listener of this.#listeners) listener.emit(channel, event, ...args)
+    for (const listener of this.#listeners) {
+      // Without a listener the channel "error" would end the process.
+      if (listener.listenerCount(channel) > 0) listener.emit(channel, event, ...args)
+    }
   }
 
   #adopt(id: number, port: MessagePortMain): void {

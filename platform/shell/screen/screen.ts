@@ -1,10 +1,80 @@
 import { EventEmitter } from 'node:events'
-import type { Display } from 'electron'
+import { isDeepStrictEqual } from 'node:util'
+import type { Display, Point, Rectangle } from 'electron'
+import { ask, type XDisplay } from '../x11/x-display.ts'
+import { matchingDisplay, nearestDisplay } from './nearest-display.ts'
+import { readDisplays } from './read-displays.ts'
 
+const metrics = ['bounds', 'workArea', 'scaleFactor', 'rotation'] as const
+
+/** The displays and the pointer. Questions are answered at once; the desktop's notices keep the answers true. */
 class Screen extends EventEmitter {
-  getPrimaryDisplay(): Pick<Display, 'id' | 'bounds' | 'workArea'> {
-    const bounds = { x: 0, y: 0, width: 1600, height: 900 }
-    return { id: 1, bounds, workArea: bounds }
+  #displays: Display[] = []
+  #pointer: Point = { x: 0, y: 0 }
+
+  async connect(x: XDisplay): Promise<void> {
+    const { PropertyChange, StructureNotify } = x.client.eventMask
+    const workArea = x.atom('_NET_WORKAREA')
+    x.watch(x.root, PropertyChange! | StructureNotify!, ({ name, atom }) => {
+      if (name === 'ConfigureNotify' || (name === 'PropertyNotify' && atom === workArea)) void this.#readDisplays(x)
+    })
+    await Promise.all([this.#readDisplays(x), this.#followPointer(x)])
+  }
+
+  getAllDisplays(): Display[] {
+    return [...this.#displays]
+  }
+
+  getPrimaryDisplay(): Display {
+    return this.#displays[0]!
+  }
+
+  getDisplayNearestPoint(point: Point): Display {
+    return nearestDisplay(point, this.#displays)
+  }
+
+  getDisplayMatching(area: Rectangle): Display {
+    return matchingDisplay(area, this.#displays)
+  }
+
+  getCursorScreenPoint(): Point {
+    return { ...this.#pointer }
+  }
+
+  async #readDisplays(x: XDisplay): Promise<void> {
+    const before = this.#displays
+    const now = await readDisplays(x)
+    if (now.length === 0) return // Between two settings of the displays there can be none.
+    this.#displays = now
+    if (before.length === 0) return
+    for (const display of now) {
+      const old = before.find(({ id }) => id === display.id)
+      const changed = old ? metrics.filter((name) => !isDeepStrictEqual(old[name], display[name])) : []
+      if (!old) this.emit('display-added', {}, display)
+      else if (changed.length > 0) this.emit('display-metrics-changed', {}, display, changed)
+    }
+    for (const old of before) {
+      if (!now.some(({ id }) => id === old.id)) this.emit('display-removed', {}, old)
+    }
+  }
+
+  /** Each motion only says that there was one: the place is asked for, one question at a time. */
+  async #followPointer(x: XDisplay): Promise<void> {
+    const { xinput } = x.extensions
+    let isAsking = false
+    const read = async () => {
+      if (isAsking) return
+      isAsking = true
+      const found = await ask<{ rootX: number; rootY: number }>((answer) => x.client.QueryPointer(x.root, answer))
+      isAsking = false
+      this.#pointer = { x: found.rootX, y: found.rootY }
+    }
+    xinput.XISelectEvents(x.root, { deviceId: xinput.AllMasterDevices, mask: xinput.EventMask.RawMotion })
+    x.client.on('event', ({ name }) => {
+      if (name === 'XIRawMotion') void read()
+    })
+    await read()
   }
 }
+
 export const screen = new Screen()

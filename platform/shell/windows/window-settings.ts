@@ -13,10 +13,14 @@ export interface WindowSettings {
   isClosable: boolean
   isFocusable: boolean
   isInTaskbar: boolean
+  /** The window belongs before another one, which waits for it. */
+  isModal: boolean
   /** Above the ordinary windows, or above these too. */
   level: 'normal' | 'floating' | 'pop-up-menu'
   isClickThrough: boolean
   opacity: number
+  /** The only parts that are there; none means the whole window. */
+  shape: readonly Rectangle[]
   /** 0 is no limit. */
   minimum: Size
   maximum: Size
@@ -53,9 +57,11 @@ export function settingsOf(options: BrowserWindowConstructorOptions, workArea: R
     isClosable: options.closable ?? true,
     isFocusable: options.focusable ?? true,
     isInTaskbar: !(options.skipTaskbar ?? false),
+    isModal: options.modal ?? false,
     level: options.alwaysOnTop ? 'floating' : 'normal',
     isClickThrough: false,
     opacity: options.opacity ?? 1,
+    shape: [],
     minimum: { width: options.minWidth ?? 0, height: options.minHeight ?? 0 },
     maximum: { width: options.maxWidth ?? 0, height: options.maxHeight ?? 0 },
     aspectRatio: 0,

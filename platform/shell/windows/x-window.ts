@@ -1,50 +1,77 @@
+import { EventEmitter } from 'node:events'
 import type { Rectangle } from 'electron'
-import { ask, type AtomName, type XDisplay } from '../x11/x-display.ts'
+import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
 import type { WindowSettings } from './window-settings.ts'
 
 const noDecorations = [2, 0, 0, 0, 0]
-const fromApplication = 1
+const acceptsInput = 1
+const fromPager = 2
 const staticGravity = 10
 const allFourValues = 0xf00
+const above = 0
 
-/** A window's place on the desktop: carries out settings over the X11 protocol. */
-export class XWindow {
+type Property = { type: AtomName; value: string | readonly number[] }
+
+/** A window's place on the desktop: carries out its settings, and tells what becomes of it. */
+export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; states: [ReadonlySet<AtomName>] }> {
   readonly id: number
   readonly #x: XDisplay
+  /** What the engine would write over. */
+  readonly #properties = new Map<AtomName, Property>()
+  readonly #endWatch: () => void
 
   constructor(x: XDisplay, id: number) {
+    super()
     this.#x = x
     this.id = id
+    const { PropertyChange, StructureNotify } = x.client.eventMask
+    this.#endWatch = x.watch(id, PropertyChange! | StructureNotify!, (event) => void this.#hear(event))
   }
 
-  /** What the window manager reads when the window appears. */
+  /** Says all that a window manager reads when the window appears. */
   introduce(settings: WindowSettings): void {
     const x = this.#x
-    x.setNumbers(this.id, '_NET_WM_PID', 'CARDINAL', [process.pid])
-    if (!settings.isFramed) x.setNumbers(this.id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', noDecorations)
+    this.#keep('_NET_WM_PID', { type: 'CARDINAL', value: [process.pid] })
+    this.#keep('WM_CLASS', { type: 'STRING', value: 'orvelle\0Orvelle\0' })
+    this.setTitle(settings.title)
+    this.setFocusable(settings.isFocusable)
+    if (!settings.isFramed) this.#keep('_MOTIF_WM_HINTS', { type: '_MOTIF_WM_HINTS', value: noDecorations })
     this.setSizeLimits(settings)
+    // Appearing takes no focus; a window that wants it asks for it.
+    x.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0])
     const states = [
-      settings.level !== 'normal' && '_NET_WM_STATE_ABOVE',
-      !settings.isInTaskbar && '_NET_WM_STATE_SKIP_TASKBAR',
-      !settings.isInTaskbar && '_NET_WM_STATE_SKIP_PAGER',
-    ].filter((state) => state !== false) as AtomName[]
-    x.setNumbers(
-      this.id,
-      '_NET_WM_STATE',
-      'ATOM',
-      states.map((state) => x.atom(state)),
-    )
+      ...(settings.level === 'normal' ? [] : (['_NET_WM_STATE_ABOVE'] as const)),
+      ...(settings.isInTaskbar ? [] : (['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'] as const)),
+      ...(settings.isModal ? (['_NET_WM_STATE_MODAL'] as const) : []),
+    ]
+    const atoms = states.map((state) => x.atom(state))
+    x.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', atoms)
     x.client.ConfigureWindow(this.id, { ...settings.bounds })
   }
 
+  setTitle(title: string): void {
+    this.#keep('_NET_WM_NAME', { type: 'UTF8_STRING', value: title })
+    this.#keep('WM_NAME', { type: 'UTF8_STRING', value: title })
+  }
+
+  setFocusable(isFocusable: boolean): void {
+    const protocols = ['WM_DELETE_WINDOW', '_NET_WM_PING', ...(isFocusable ? ['WM_TAKE_FOCUS'] : [])] as AtomName[]
+    this.#keep('WM_PROTOCOLS', { type: 'ATOM', value: protocols.map((name) => this.#x.atom(name)) })
+    this.#keep('WM_HINTS', { type: 'WM_HINTS', value: [acceptsInput, Number(isFocusable), 0, 0, 0, 0, 0, 0, 0] })
+  }
+
   setSizeLimits(settings: WindowSettings): void {
-    this.#x.setNumbers(this.id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', sizeHints(settings))
+    this.#keep('WM_NORMAL_HINTS', { type: 'WM_SIZE_HINTS', value: sizeHints(settings) })
+  }
+
+  setParent(parent: number): void {
+    this.#keep('WM_TRANSIENT_FOR', { type: 'WINDOW', value: [parent] })
   }
 
   setState(state: AtomName, isOn: boolean, second?: AtomName): void {
     const atoms = [this.#x.atom(state), second ? this.#x.atom(second) : 0]
-    this.#x.tellWindowManager(this.id, '_NET_WM_STATE', [isOn ? 1 : 0, ...atoms, fromApplication])
+    this.#x.tellWindowManager(this.id, '_NET_WM_STATE', [Number(isOn), ...atoms, fromPager])
   }
 
   setOpacity(opacity: number): void {
@@ -53,18 +80,36 @@ export class XWindow {
 
   /** An empty input region lets the pointer reach what lies below. */
   setClickThrough(isOn: boolean): void {
-    const { shape } = this.#x.extensions
-    if (isOn) shape.Rectangles(shape.Op.Set, shape.Kind.Input, this.id, 0, 0, [])
-    else shape.Mask(shape.Op.Set, shape.Kind.Input, this.id, 0, 0, 0)
+    this.#setShape('Input', isOn ? [] : undefined)
+  }
+
+  /** Only these parts are there, to the eye and to the pointer; without any, the whole window is. */
+  setShape(parts: readonly Rectangle[]): void {
+    for (const kind of ['Bounding', 'Input'] as const) this.#setShape(kind, parts.length > 0 ? parts : undefined)
   }
 
   moveResize({ x, y, width, height }: Rectangle): void {
-    const values = allFourValues | staticGravity | (fromApplication << 12)
+    const values = allFourValues | staticGravity | (fromPager << 12)
     this.#x.tellWindowManager(this.id, '_NET_MOVERESIZE_WINDOW', [values, x, y, width, height])
   }
 
+  /** To the top of its level, or just above another window. */
+  raise(over = 0): void {
+    this.#x.tellWindowManager(this.id, '_NET_RESTACK_WINDOW', [fromPager, over, above])
+  }
+
   activate(): void {
-    this.#x.tellWindowManager(this.id, '_NET_ACTIVE_WINDOW', [2, 0, 0])
+    this.#x.tellWindowManager(this.id, '_NET_ACTIVE_WINDOW', [fromPager, 0, 0])
+  }
+
+  giveUpFocus(): void {
+    const pointerRoot = 1
+    this.#x.client.SetInputFocus(pointerRoot, pointerRoot, 0)
+  }
+
+  minimize(): void {
+    const iconic = 3
+    this.#x.tellWindowManager(this.id, 'WM_CHANGE_STATE', [iconic])
   }
 
   map(): void {
@@ -73,21 +118,53 @@ export class XWindow {
 
   /** Takes the window off the desktop; the window manager forgets it until it is mapped again. */
   withdraw(): void {
-    this.#x.client.UnmapWindow(this.id)
-    this.#x.client.SendEvent(this.#x.root, 0, 0x180000, {
-      name: 'UnmapNotify',
-      event: this.#x.root,
-      wid: this.id,
-      fromConfigure: 0,
-    })
+    const { client, root } = this.#x
+    client.UnmapWindow(this.id)
+    const { SubstructureNotify, SubstructureRedirect } = client.eventMask
+    const notice = { name: 'UnmapNotify', event: root, wid: this.id, fromConfigure: 0 }
+    client.SendEvent(root, 0, SubstructureNotify! | SubstructureRedirect!, notice)
   }
 
-  async bounds(): Promise<Rectangle> {
+  /** The window has gone. */
+  end(): void {
+    this.#endWatch()
+    this.removeAllListeners()
+  }
+
+  #setShape(kind: 'Bounding' | 'Input', parts: readonly Rectangle[] | undefined): void {
+    const { shape } = this.#x.extensions
+    if (!parts) return shape.Mask(shape.Op.Set, shape.Kind[kind], this.id, 0, 0, 0)
+    const rectangles = parts.map(({ x, y, width, height }) => [x, y, width, height])
+    shape.Rectangles(shape.Op.Set, shape.Kind[kind], this.id, 0, 0, rectangles)
+  }
+
+  #keep(name: AtomName, property: Property): void {
+    this.#properties.set(name, property)
+    this.#x.setProperty(this.id, name, property.type, property.value)
+  }
+
+  async #hear({ name, atom }: X11Event): Promise<void> {
+    if (name === 'MapNotify') this.emit('appeared')
+    else if (name === 'ConfigureNotify') await this.#readBounds()
+    else if (name !== 'PropertyNotify') return
+    else if (atom === this.#x.atom('_NET_WM_STATE')) {
+      const states = await this.#x.numbers(this.id, '_NET_WM_STATE')
+      this.emit('states', new Set(states.map((state) => this.#x.nameOf(state)!)))
+    } else {
+      const changed = this.#x.nameOf(atom)
+      const kept = changed && this.#properties.get(changed)
+      if (!kept || (await this.#x.property(this.id, changed)).equals(bytesOf(kept.value))) return
+      // Compared once more, since the property may have been set anew in the meantime.
+      if (this.#properties.get(changed) === kept) this.#keep(changed, kept)
+    }
+  }
+
+  async #readBounds(): Promise<void> {
     const { client, root } = this.#x
     const [size, place] = await Promise.all([
       ask<{ width: number; height: number }>((answer) => client.GetGeometry(this.id, answer)),
       ask<{ destX: number; destY: number }>((answer) => client.TranslateCoordinates(this.id, root, 0, 0, answer)),
-    ])
-    return { x: place.destX, y: place.destY, width: size.width, height: size.height }
+    ]).catch(() => []) // The window has just gone.
+    if (size && place) this.emit('bounds', { x: place.destX, y: place.destY, width: size.width, height: size.height })
   }
 }

@@ -7,6 +7,7 @@ const atomNames = [
   'STRING',
   'UTF8_STRING',
   'WM_CHANGE_STATE',
+  'WM_CHANGE_STATE',
   'WM_CLASS',
   'WM_DELETE_WINDOW',
   'WM_HINTS',
@@ -38,6 +39,7 @@ const atomNames = [
   '_NET_WM_STATE_MODAL',
   '_NET_WM_STATE_SKIP_PAGER',
   '_NET_WM_STATE_SKIP_TASKBAR',
+  '_NET_WM_USER_TIME',
   '_NET_WM_WINDOW_OPACITY',
   '_NET_WM_WINDOW_TYPE',
   '_NET_WM_WINDOW_TYPE_DOCK',
@@ -45,11 +47,10 @@ const atomNames = [
   '_NET_WORKAREA',
 ] as const
 
-const extensionNames = ['composite', 'fixes', 'randr', 'shape', 'xtest'] as const
+const extensionNames = ['composite', 'fixes', 'randr', 'shape', 'xinput', 'xtest'] as const
 
 export type AtomName = (typeof atomNames)[number]
 type ExtensionName = (typeof extensionNames)[number]
-type Extension = Record<string, any>
 type Listener = (event: X11Event) => void
 
 /**
@@ -60,16 +61,22 @@ export class XDisplay {
   readonly display: X11Display
   readonly client: X11Client
   readonly root: number
-  readonly extensions: Readonly<Record<ExtensionName, Extension>>
-  readonly #atoms: ReadonlyMap<string, number>
+  readonly extensions: Readonly<Record<ExtensionName, X11Extension>>
+  readonly #atoms: ReadonlyMap<AtomName, number>
+  readonly #names: ReadonlyMap<number, AtomName>
   readonly #watchers = new Map<number, { listeners: Set<Listener>; mask: number }>()
 
-  constructor(display: X11Display, atoms: ReadonlyMap<string, number>, extensions: Record<ExtensionName, Extension>) {
+  constructor(
+    display: X11Display,
+    atoms: ReadonlyMap<AtomName, number>,
+    extensions: Record<ExtensionName, X11Extension>,
+  ) {
     this.display = display
     this.client = display.client
     this.root = display.screen[0]!.root
     this.extensions = extensions
     this.#atoms = atoms
+    this.#names = new Map([...atoms].map(([name, atom]) => [atom, name]))
     this.client.on('event', (event) => {
       for (const listener of [...(this.#watchers.get(receiverOf(event))?.listeners ?? [])]) listener(event)
     })
@@ -87,12 +94,12 @@ export class XDisplay {
     client.on('error', () => {})
     const [atoms, extensions] = await Promise.all([
       Promise.all(atomNames.map(async (name) => [name, await ask<number>((a) => client.InternAtom(false, name, a))])),
-      Promise.all(extensionNames.map(async (name) => [name, await ask<Extension>((a) => client.require(name, a))])),
+      Promise.all(extensionNames.map(async (name) => [name, await ask<X11Extension>((a) => client.require(name, a))])),
     ])
     return new XDisplay(
       display,
       new Map(atoms as [AtomName, number][]),
-      Object.fromEntries(extensions) as Record<ExtensionName, Extension>,
+      Object.fromEntries(extensions) as Record<ExtensionName, X11Extension>,
     )
   }
 
@@ -116,14 +123,17 @@ export class XDisplay {
     return Array.from({ length: bytes.length / 4 }, (_, index) => bytes.readUInt32LE(index * 4))
   }
 
-  setText(window: number, name: AtomName, text: string, type: AtomName = 'UTF8_STRING'): void {
-    this.client.ChangeProperty(0, window, this.atom(name), this.atom(type), 8, Buffer.from(text))
+  nameOf(atom: number): AtomName | undefined {
+    return this.#names.get(atom)
+  }
+
+  setProperty(window: number, name: AtomName, type: AtomName, value: string | readonly number[]): void {
+    const unitBits = typeof value === 'string' ? 8 : 32
+    this.client.ChangeProperty(0, window, this.atom(name), this.atom(type), unitBits, bytesOf(value))
   }
 
   setNumbers(window: number, name: AtomName, type: AtomName, values: readonly number[]): void {
-    const bytes = Buffer.alloc(values.length * 4)
-    values.forEach((value, index) => bytes.writeUInt32LE(value >>> 0, index * 4))
-    this.client.ChangeProperty(0, window, this.atom(name), this.atom(type), 32, bytes)
+    this.setProperty(window, name, type, values)
   }
 
   /** Asks the window manager for something about a window. */
@@ -149,6 +159,14 @@ export class XDisplay {
       if (watcher.listeners.size === 0) this.#watchers.delete(window)
     }
   }
+}
+
+/** A property's value as it travels: a text, or numbers of 32 bits. */
+export function bytesOf(value: string | readonly number[]): Buffer {
+  if (typeof value === 'string') return Buffer.from(value)
+  const bytes = Buffer.alloc(value.length * 4)
+  value.forEach((number, index) => bytes.writeUInt32LE(number >>> 0, index * 4))
+  return bytes
 }
 
 /** The window at which an event was asked for: a parent also hears of its children. */

@@ -1,19 +1,16 @@
-import type { Codec } from './create-codec.ts'
-
-export interface PageConnection {
-  secret: string
-  origin: string
-}
+import type { Codec } from '../messages/create-codec.ts'
 
 type Listener = (event: object, ...args: unknown[]) => void
 
-/**
- * Gives a page its `ipcRenderer`. It runs in every document before the page's own scripts, from its own text: it uses
- * nothing but its arguments and what a page has.
- */
-export function connectPage(codec: Codec, { secret, origin }: PageConnection): void {
-  if (location.origin !== origin) return
+/** What the page's other helpers use of it. */
+export interface PageIpc {
+  send(channel: string, ...args: unknown[]): void
+}
 
+/**
+ * Gives a page its `ipcRenderer`, before any of the page's own scripts runs.
+ */
+export function connectPage(codec: Codec, secret: string): PageIpc {
   const listeners = new Map<string, { listener: Listener; isOnce: boolean }[]>()
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const ports = new Map<number, MessagePort>()
@@ -21,7 +18,7 @@ export function connectPage(codec: Codec, { secret, origin }: PageConnection): v
   let lastCall = 0
   let lastPort = 0
 
-  const socket = new WebSocket(origin.replace('http', 'ws'), ['orvelle', secret])
+  const socket = new WebSocket(location.origin.replace('http', 'ws'), ['orvelle', secret])
   socket.binaryType = 'arraybuffer'
   socket.onopen = () => {
     for (const message of early.splice(0)) socket.send(message)
@@ -126,4 +123,5 @@ export function connectPage(codec: Codec, { secret, origin }: PageConnection): v
     },
   }
   Object.defineProperty(globalThis, 'ipcRenderer', { value: ipcRenderer })
+  return ipcRenderer
 }

@@ -1,0 +1,22 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { InstanceLock, type SecondInstance } from './instance-lock.ts'
+
+test('gives a folder to one instance, which hears of the others until it ends', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'instance-lock-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const [first, second] = [new InstanceLock(folder), new InstanceLock(folder)]
+  expect(first.take()).toBe(true)
+  const heard = new Promise<SecondInstance>((resolve) => first.listen(resolve))
+
+  expect(second.take()).toBe(false)
+  const instance = { argv: ['orvelle', 'ov://join?x=ä'], workingDirectory: '/tmp', additionalData: null }
+  second.tell(instance)
+  expect(await heard).toEqual(instance)
+
+  first.release()
+  expect(second.take()).toBe(true)
+  second.release()
+})

@@ -1,0 +1,81 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import type { ProcessMetric } from 'electron'
+
+const ticksPerSecond = 100
+const types: Record<string, ProcessMetric['type']> = {
+  renderer: 'Tab',
+  'gpu-process': 'GPU',
+  utility: 'Utility',
+  zygote: 'Zygote',
+}
+
+interface Reading {
+  seconds: number
+  at: number
+}
+
+let last = new Map<number, Reading>()
+
+/** The processes below this one that belong to the application, this one first. Use of the processor is since the last call. */
+export function readProcessMetrics(engineId: number | undefined): ProcessMetric[] {
+  const processes = readProcesses()
+  const family = new Set([process.pid, ...(engineId ? [engineId] : [])])
+  for (const { id, parent } of processes) if (parent !== process.pid && family.has(parent)) family.add(id)
+  const now = performance.now()
+  const readings = new Map<number, Reading>()
+  const metrics = processes
+    .filter(({ id }) => family.has(id))
+    .flatMap(({ id, seconds, started }) => {
+      const status = read(id, 'status')
+      if (!status) return [] // It has just ended.
+      const kilobytes = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0)
+      const before = last.get(id) ?? { seconds: 0, at: now - Math.max(1, (uptime() - started) * 1000) }
+      readings.set(id, { seconds, at: now })
+      const type = id === process.pid ? 'Browser' : typeOf(id)
+      return {
+        pid: id,
+        type,
+        creationTime: Date.now() - (uptime() - started) * 1000,
+        sandboxed: /^Seccomp:\s+2/m.test(status),
+        cpu: {
+          percentCPUUsage: (100_000 * (seconds - before.seconds)) / Math.max(1, now - before.at),
+          cumulativeCPUUsage: seconds,
+          idleWakeupsPerSecond: 0,
+        },
+        memory: { workingSetSize: kilobytes('VmRSS'), peakWorkingSetSize: kilobytes('VmHWM') },
+      }
+    })
+  last = readings
+  return metrics
+}
+
+function typeOf(id: number): ProcessMetric['type'] {
+  const type = /--type=([\w-]+)/.exec(read(id, 'cmdline'))?.[1]
+  return types[type ?? ''] ?? 'Unknown'
+}
+
+/** All of the machine, parents before their children. */
+function readProcesses(): { id: number; parent: number; seconds: number; started: number }[] {
+  const ids = readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .map(Number)
+  return ids
+    .sort((a, b) => a - b)
+    .flatMap((id) => {
+      // The name before them can hold blanks and brackets.
+      const fields = read(id, 'stat').split(') ').at(-1)!.split(' ')
+      if (fields.length < 20) return []
+      const seconds = (Number(fields[11]) + Number(fields[12])) / ticksPerSecond
+      return { id, parent: Number(fields[1]), seconds, started: Number(fields[19]) / ticksPerSecond }
+    })
+}
+
+const uptime = () => Number(readFileSync('/proc/uptime', 'utf8').split(' ')[0])
+
+function read(id: number, file: string): string {
+  try {
+    return readFileSync(`/proc/${id}/${file}`, 'utf8')
+  } catch {
+    return '' // The process has ended.
+  }
+}

@@ -1,0 +1,30 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { withDefaultHandler } from './with-default-handler.ts'
+
+const entryName = 'orvelle.desktop'
+
+/** Makes the desktop open links of a scheme with this application, or no longer. */
+export function setSchemeHandler(scheme: string, command: readonly string[] | undefined): void {
+  const configFile = path.join(process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config'), 'mimeapps.list')
+  writeIfNew(configFile, (before) => withDefaultHandler(before, `x-scheme-handler/${scheme}`, command && entryName))
+  if (!command) return
+  const applications = path.join(process.env.XDG_DATA_HOME || path.join(homedir(), '.local/share'), 'applications')
+  const quoted = command.map((word) => `"${word.replace(/["`$\\]/g, '\\$&')}"`).join(' ')
+  const entry = ['[Desktop Entry]', 'Type=Application', 'Name=Orvelle', `Exec=${quoted} %u`, 'StartupWMClass=Orvelle']
+  writeIfNew(path.join(applications, entryName), () => `${entry.join('\n')}\n`)
+}
+
+function writeIfNew(file: string, change: (before: string) => string): void {
+  let before = ''
+  try {
+    before = readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+  }
+  const after = change(before)
+  if (after === before) return
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, after)
+}

@@ -1,0 +1,93 @@
+import type { Protocol } from 'devtools-protocol'
+import type { PageTarget } from '../engine/engine.ts'
+import { pagesOrigin } from '../pages.ts'
+import type { WebContents } from './web-contents.ts'
+
+interface Load {
+  url: string
+  loaderId?: string
+  resolve(): void
+  reject(error: Error): void
+}
+
+/** Where a page is, and on its way to. Its events are told in the name of the page. */
+export class PageNavigation {
+  readonly #contents: WebContents
+  #load: Load | undefined
+  url = ''
+
+  constructor(contents: WebContents) {
+    this.#contents = contents
+  }
+
+  async load(url: string): Promise<void> {
+    this.abort()
+    const { promise: finished, resolve, reject } = Promise.withResolvers<void>()
+    finished.catch(() => {}) // Whoever asked for the load hears of it, or nobody wants to.
+    const load: Load = { url, resolve, reject }
+    this.#load = load
+    const session = await this.#contents.devTools()
+    // The page that is there lets go without a question.
+    if (this.url) await session.evaluate(`dispatchEvent(new Event('shell:navigate'))`).catch(() => {})
+    this.#contents.emit('did-start-loading')
+    const { errorText, loaderId } = await session.send('Page.navigate', { url })
+    load.loaderId = loaderId
+    if (errorText) this.#fail(load, errorText)
+    return finished
+  }
+
+  abort(): void {
+    this.#load?.reject(new Error(`ERR_ABORTED (-3) loading '${this.#load.url}'`))
+    this.#load = undefined
+  }
+
+  async follow(target: PageTarget): Promise<void> {
+    const { id, session } = target
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== id) return
+      this.url = frame.url
+      this.#contents.emit('did-navigate', {}, frame.url)
+    })
+    session.on('Page.lifecycleEvent', (event) => {
+      if (event.frameId === id && this.url) this.#lives(event)
+    })
+    session.on('Fetch.requestPaused', (request) => void this.#guard(target, request))
+    await Promise.all([
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+    ])
+  }
+
+  #lives({ name, loaderId }: Protocol.Page.LifecycleEventEvent): void {
+    if (name === 'firstPaint') this.#contents.emit('painted')
+    if (name === 'DOMContentLoaded') this.#contents.emit('dom-ready', {})
+    if (name !== 'load') return
+    if (loaderId === this.#load?.loaderId) {
+      this.#load.resolve()
+      this.#load = undefined
+    }
+    this.#contents.emit('did-finish-load', {})
+  }
+
+  /** Lets the page go only where the main process sends it, and to pages of the application. */
+  async #guard({ id, session }: PageTarget, paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, request, frameId } = paused
+    const isWanted = this.#load && !this.#load.loaderId
+    let isRefused = false
+    if (frameId === id && !isWanted) {
+      const { url } = request
+      this.#contents.emit('will-navigate', { url, preventDefault: () => (isRefused = true) }, url)
+      isRefused ||= new URL(url).origin !== pagesOrigin
+    }
+    const answer = isRefused
+      ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      : session.send('Fetch.continueRequest', { requestId })
+    await answer.catch(() => {}) // The request has ended by itself.
+  }
+
+  #fail(load: Load, errorText: string): void {
+    if (this.#load === load) this.#load = undefined
+    load.reject(new Error(`${errorText} loading '${load.url}'`))
+    this.#contents.emit('did-fail-load', {}, -2, errorText, load.url, true)
+  }
+}

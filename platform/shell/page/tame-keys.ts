@@ -1,0 +1,24 @@
+import type { PageIpc } from './connect-page.ts'
+
+/**
+ * The engine is a browser with keys of its own: reload, new window, print, zoom. None of them works here, but for those
+ * that edit text. What the page leaves over goes to the application's menu.
+ */
+export function tameKeys(ipc: PageIpc): void {
+  const editingKeys = /^(a|c|v|x|y|z|Insert|Delete|Backspace|Home|End|Enter|Arrow(Left|Right|Up|Down))$/i
+  const modifiers = /^(Control|Alt|AltGraph|Shift|Meta)$/
+  addEventListener('keydown', (event) => {
+    const { key, code, ctrlKey, altKey, shiftKey, metaKey, defaultPrevented } = event
+    const isCommand = ctrlKey || metaKey || altKey || /^F\d+$/.test(key) || /^Browser/.test(key)
+    if (defaultPrevented || !isCommand || modifiers.test(key) || event.getModifierState('AltGraph')) return
+    ipc.send('shell:key', { key, code, ctrlKey, altKey, shiftKey, metaKey })
+    if (!ctrlKey || altKey || !editingKeys.test(key)) event.preventDefault()
+  })
+  addEventListener(
+    'wheel',
+    (event) => {
+      if (event.ctrlKey) event.preventDefault()
+    },
+    { passive: false },
+  )
+}

@@ -1,0 +1,36 @@
+import type { Point, Rectangle } from 'electron'
+
+/** The display at a point, or else the one closest to it; the first of several wins. */
+export function nearestDisplay<Place extends { bounds: Rectangle }>(
+  { x, y }: Point,
+  displays: readonly Place[],
+): Place {
+  const distance = ({ bounds }: Place) => {
+    const across = Math.max(bounds.x - x, 0, x - (bounds.x + bounds.width - 1))
+    const down = Math.max(bounds.y - y, 0, y - (bounds.y + bounds.height - 1))
+    return across ** 2 + down ** 2
+  }
+  return displays.reduce((best, display) => (distance(display) < distance(best) ? display : best))
+}
+
+/** The display that holds most of an area; when none holds any of it, the one closest to its centre. */
+export function matchingDisplay<Place extends { bounds: Rectangle }>(
+  area: Rectangle,
+  displays: readonly Place[],
+): Place {
+  const shared = ({ bounds }: Place) => {
+    const { width, height } = overlapOf(area, bounds)
+    return width * height
+  }
+  const best = displays.reduce((best, display) => (shared(display) > shared(best) ? display : best))
+  const centre = { x: area.x + area.width / 2, y: area.y + area.height / 2 }
+  return shared(best) > 0 ? best : nearestDisplay(centre, displays)
+}
+
+/** What two areas have in common; without width or height when that is nothing. */
+export function overlapOf(a: Rectangle, b: Rectangle): Rectangle {
+  const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)]
+  const width = Math.max(0, Math.min(a.x + a.width, b.x + b.width) - x)
+  const height = Math.max(0, Math.min(a.y + a.height, b.y + b.height) - y)
+  return { x, y, width, height }
+}

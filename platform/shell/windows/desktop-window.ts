@@ -1,0 +1,210 @@
+import { EventEmitter } from 'node:events'
+import type { Rectangle } from 'electron'
+import type { PageTarget } from '../engine/engine.ts'
+import { runtime } from '../engine/runtime.ts'
+import type { AtomName } from '../x11/x-display.ts'
+import { openWindow } from './open-window.ts'
+import { ResizeEdges } from './resize-edges.ts'
+import type { WindowSettings } from './window-settings.ts'
+import { XWindow } from './x-window.ts'
+
+/** So long after its last step a move or a change of size counts as ended. */
+const restMs = 200
+
+/**
+ * A window as the desktop knows it: there or hidden, its place, size and state. Questions are answered at once, from
+ * what was asked for last and from what the desktop has told since.
+ */
+export class DesktopWindow extends EventEmitter {
+  protected readonly settings: WindowSettings
+  #window: XWindow | undefined
+  #edges: ResizeEdges | undefined
+  #isReadyToShow = false
+  #states: ReadonlySet<AtomName> = new Set()
+  /** Where the desktop says the window is. */
+  #bounds: Rectangle
+  /** What the last events were about. */
+  #told: Rectangle
+  /** Set while a wished place is on its way to the desktop: older news of it don't count. */
+  #wish: NodeJS.Timeout | undefined
+  readonly #ends = new Map<'moved' | 'resized', NodeJS.Timeout>()
+
+  constructor(settings: WindowSettings) {
+    super()
+    this.settings = settings
+    this.#bounds = { ...settings.bounds }
+    this.#told = this.#bounds
+  }
+
+  /** The window's id on the desktop; 0 until the engine has made it. */
+  get desktopId(): number {
+    return this.#window?.id ?? 0
+  }
+
+  show(): void {
+    this.showInactive()
+    this.focus()
+  }
+
+  showInactive(): void {
+    if (this.settings.isShown) return
+    this.settings.isShown = true
+    if (this.#window && this.#isReadyToShow) this.#appear(this.#window)
+    this.emit('show')
+  }
+
+  hide(): void {
+    if (!this.settings.isShown) return
+    this.settings.isShown = false
+    if (this.#isReadyToShow) this.#window?.withdraw()
+    this.emit('hide')
+  }
+
+  isVisible(): boolean {
+    return this.settings.isShown
+  }
+
+  focus(): void {
+    if (this.settings.isShown) this.#window?.activate()
+  }
+
+  minimize(): void {
+    this.#window?.minimize()
+  }
+
+  isMinimized(): boolean {
+    return this.#states.has('_NET_WM_STATE_HIDDEN')
+  }
+
+  restore(): void {
+    if (this.isMinimized()) this.#window?.activate()
+    else this.unmaximize()
+  }
+
+  maximize(): void {
+    this.#window?.setState('_NET_WM_STATE_MAXIMIZED_HORZ', true, '_NET_WM_STATE_MAXIMIZED_VERT')
+  }
+
+  unmaximize(): void {
+    this.#window?.setState('_NET_WM_STATE_MAXIMIZED_HORZ', false, '_NET_WM_STATE_MAXIMIZED_VERT')
+  }
+
+  isMaximized(): boolean {
+    return this.#states.has('_NET_WM_STATE_MAXIMIZED_HORZ') && this.#states.has('_NET_WM_STATE_MAXIMIZED_VERT')
+  }
+
+  getBounds(): Rectangle {
+    return { ...this.settings.bounds }
+  }
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    Object.assign(this.settings.bounds, bounds)
+    this.#expectBounds()
+    // The limits of a window of fixed size go with it.
+    this.change((window) => {
+      window.setSizeLimits(this.settings)
+      window.moveResize(this.settings.bounds)
+    })
+  }
+
+  /** Carries a setting out, if the window is there already; if not, it appears with it. */
+  protected change(order: (window: XWindow) => void): void {
+    if (this.#window) order(this.#window)
+  }
+
+  /** Makes the window, out of sight, and answers its page. */
+  protected open(): Promise<PageTarget> {
+    const { bounds, isTransparent } = this.settings
+    // The engine refuses places off the screen; the window manager is told the real one.
+    const opened = openWindow({ isTransparent, left: 0, top: 0, width: bounds.width, height: bounds.height })
+    void opened.id.then((id) => this.#prepare(new XWindow(runtime().x, id)))
+    return opened.target
+  }
+
+  /** A window without a frame can be resized by its own edges. */
+  protected fitEdges(): void {
+    const { isFramed, isResizable, bounds } = this.settings
+    if (!this.#window || isFramed) return
+    if (isResizable) this.#edges ??= new ResizeEdges(runtime().x, this.#window.id)
+    else this.#edges?.remove()
+    if (isResizable) this.#edges?.fit(bounds)
+    else this.#edges = undefined
+  }
+
+  protected end(): void {
+    clearTimeout(this.#wish)
+    for (const timer of this.#ends.values()) clearTimeout(timer)
+    this.#window?.end()
+    this.#edges?.end()
+  }
+
+  #prepare(window: XWindow): void {
+    this.#window = window
+    window.on('bounds', (found) => this.#moved(found))
+    window.on('states', (states) => this.#changedState(states))
+    window.introduce(this.settings)
+    this.fitEdges()
+    window.once('appeared', () => {
+      this.#isReadyToShow = true
+      if (this.settings.isShown) this.#appear(window)
+      else window.withdraw()
+    })
+  }
+
+  #appear(window: XWindow): void {
+    const { settings } = this
+    this.#expectBounds()
+    window.introduce(settings)
+    window.map()
+    window.moveResize(settings.bounds)
+    window.setClickThrough(settings.isClickThrough)
+    if (settings.shape.length > 0) window.setShape(settings.shape)
+    window.setOpacity(settings.opacity)
+  }
+
+  #expectBounds(): void {
+    clearTimeout(this.#wish)
+    this.#wish = setTimeout(() => {
+      // The desktop had its own idea.
+      this.#wish = undefined
+      this.#moved(this.#bounds)
+    }, restMs)
+  }
+
+  #moved(now: Rectangle): void {
+    this.#bounds = now
+    if (!this.#isReadyToShow) return // The engine begins somewhere else.
+    const { bounds: wished } = this.settings
+    if (this.#wish && !isSame(now, wished)) return
+    clearTimeout(this.#wish)
+    this.#wish = undefined
+    this.settings.bounds = { ...now }
+    const before = this.#told
+    this.#told = now
+    if (now.x !== before.x || now.y !== before.y) this.#tell('move', 'moved')
+    if (now.width === before.width && now.height === before.height) return
+    this.#tell('resize', 'resized')
+    this.fitEdges()
+  }
+
+  #tell(step: 'move' | 'resize', end: 'moved' | 'resized'): void {
+    clearTimeout(this.#ends.get(end))
+    this.#ends.set(
+      end,
+      setTimeout(() => this.emit(end), restMs),
+    )
+    this.emit(step)
+  }
+
+  #changedState(states: ReadonlySet<AtomName>): void {
+    if (!this.settings.isShown) return // The window manager forgets the states of a hidden window.
+    const [wasMinimized, wasMaximized] = [this.isMinimized(), this.isMaximized()]
+    this.#states = states
+    if (this.isMinimized() !== wasMinimized) this.emit(wasMinimized ? 'restore' : 'minimize')
+    if (this.isMaximized() !== wasMaximized) this.emit(wasMaximized ? 'unmaximize' : 'maximize')
+  }
+}
+
+function isSame(a: Rectangle, b: Rectangle): boolean {
+  return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
+}

@@ -1,0 +1,35 @@
+import { app } from '../app/app.ts'
+import type { XDisplay } from '../x11/x-display.ts'
+import { allWindows } from './all-windows.ts'
+import type { BrowserWindow } from './browser-window.ts'
+
+let focused: BrowserWindow | undefined
+
+/** The window of the application that has the keyboard. */
+export function focusedWindow(): BrowserWindow | undefined {
+  return focused
+}
+
+/** Follows the focus from window to window. */
+export async function watchFocus(x: XDisplay): Promise<void> {
+  const read = async () => {
+    const [id] = await x.numbers(x.root, '_NET_ACTIVE_WINDOW')
+    const now = id ? [...allWindows.values()].find(({ desktopId }) => desktopId === id) : undefined
+    if (now === focused) return
+    const before = focused
+    focused = now
+    for (const [window, event] of [
+      [before, 'blur'],
+      [now, 'focus'],
+    ] as const) {
+      if (!window || window.isDestroyed()) continue
+      window.emit(event)
+      app.emit(`browser-window-${event}`, {}, window)
+    }
+  }
+  const active = x.atom('_NET_ACTIVE_WINDOW')
+  x.watch(x.root, x.client.eventMask.PropertyChange!, ({ name, atom }) => {
+    if (name === 'PropertyNotify' && atom === active) void read()
+  })
+  await read()
+}

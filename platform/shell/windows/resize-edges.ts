@@ -1,0 +1,75 @@
+import type { XDisplay } from '../x11/x-display.ts'
+
+const inputOnly = 2
+const bandPixels = 5
+const fromPager = 2
+
+/** Each edge and corner: its sides, its number among the window manager's directions, and its pointer's glyph. */
+const edges = [
+  { x: -1, y: -1, direction: 0, glyph: 134 },
+  { x: 0, y: -1, direction: 1, glyph: 138 },
+  { x: 1, y: -1, direction: 2, glyph: 136 },
+  { x: 1, y: 0, direction: 3, glyph: 96 },
+  { x: 1, y: 1, direction: 4, glyph: 14 },
+  { x: 0, y: 1, direction: 5, glyph: 16 },
+  { x: -1, y: 1, direction: 6, glyph: 12 },
+  { x: -1, y: 0, direction: 7, glyph: 70 },
+]
+
+/**
+ * Bands along the edges of a window without a frame, by which it can be resized. They are windows of their own that only
+ * take the pointer, so that the press is ours to hand on to the window manager.
+ */
+export class ResizeEdges {
+  readonly #x: XDisplay
+  readonly #bands: { id: number; edge: (typeof edges)[number]; endWatch: () => void }[]
+
+  constructor(x: XDisplay, window: number) {
+    this.#x = x
+    const { client } = x
+    const font = client.AllocID()
+    client.OpenFont(font, 'cursor')
+    this.#bands = edges.map((edge) => {
+      const [id, cursor] = [client.AllocID(), client.AllocID()]
+      const [black, white] = [
+        { R: 0, G: 0, B: 0 },
+        { R: 65535, G: 65535, B: 65535 },
+      ]
+      client.CreateGlyphCursor(cursor, font, font, edge.glyph, edge.glyph + 1, black, white)
+      client.CreateWindow(id, window, 0, 0, 1, 1, 0, 0, inputOnly, 0, { cursor })
+      client.FreeCursor(cursor)
+      const endWatch = x.watch(id, client.eventMask.ButtonPress!, ({ rootx, rooty, keycode: button, time }) => {
+        // The press holds the pointer here; the window manager needs it.
+        client.UngrabPointer(time)
+        x.tellWindowManager(window, '_NET_WM_MOVERESIZE', [rootx, rooty, edge.direction, button, fromPager])
+      })
+      return { id, edge, endWatch }
+    })
+    client.CloseFont(font)
+  }
+
+  /** Follows the size of the window. */
+  fit({ width, height }: { width: number; height: number }): void {
+    const place = (side: number, length: number) => {
+      if (side < 0) return { at: 0, long: bandPixels }
+      if (side > 0) return { at: length - bandPixels, long: bandPixels }
+      return { at: bandPixels, long: Math.max(1, length - 2 * bandPixels) }
+    }
+    for (const { id, edge } of this.#bands) {
+      const [across, down] = [place(edge.x, width), place(edge.y, height)]
+      const bounds = { x: across.at, y: down.at, width: across.long, height: down.long }
+      this.#x.client.ConfigureWindow(id, { ...bounds, stackMode: 0 })
+      this.#x.client.MapWindow(id)
+    }
+  }
+
+  remove(): void {
+    for (const { id } of this.#bands) this.#x.client.DestroyWindow(id)
+    this.end()
+  }
+
+  /** The window has gone, and the bands with it. */
+  end(): void {
+    for (const { endWatch } of this.#bands) endWatch()
+  }
+}
