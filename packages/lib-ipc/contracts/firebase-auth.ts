@@ -26,7 +26,8 @@ export interface FirebaseAuth extends Emits<UserEvents> {
   signUpWithEmail(email: string, password: string, name: string): Promise<UserProfile>
   passwordReset(email: string): Promise<void>
   signOut(): Promise<void>
-  sendEmailVerification(): Promise<void>
+  /** Whether the mail was sent. */
+  sendEmailVerification(): Promise<boolean>
 }
 
 export const firebaseAuth = describe<FirebaseAuth>('firebase-auth', {

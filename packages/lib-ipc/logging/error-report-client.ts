@@ -6,6 +6,8 @@ export type ErrorReportHint =
 export interface ErrorReportClient {
   captureException(error: unknown, hint?: ErrorReportHint): void
   captureMessage(text: string, context?: { tags: Record<string, string> }): void
+  setTag(name: string, value: string | undefined): void
+  addBreadcrumb(breadcrumb: { message: string }): void
 }
 
 let loading: Promise<ErrorReportClient | undefined> | undefined
@@ -24,4 +26,14 @@ export function reportException(error: unknown, hint?: ErrorReportHint): void {
 
 export function reportMessage(text: string, tags: Record<string, string> = {}): void {
   void loading?.then((client) => client?.captureMessage(text, { tags }))
+}
+
+/** Goes with every report from now on; without a value no more. */
+export function tagReports(name: string, value: string | undefined): void {
+  void loading?.then((client) => client?.setTag(name, value))
+}
+
+/** A step that later reports list among those that led to them. */
+export function addBreadcrumb(message: string): void {
+  void loading?.then((client) => client?.addBreadcrumb({ message }))
 }

@@ -16,8 +16,8 @@ export function initReducedCrashReporting({ errorReportAddress }: ErrorReportSet
 function start(options: BrowserOptions): void {
   if (!options.dsn) return
   startErrorReports(async () => {
-    const { init, captureException, captureMessage } = await import('@sentry/browser')
+    const { init, captureException, captureMessage, setTag, addBreadcrumb } = await import('@sentry/browser')
     init(options)
-    return { captureException, captureMessage }
+    return { captureException, captureMessage, setTag, addBreadcrumb }
   })
 }

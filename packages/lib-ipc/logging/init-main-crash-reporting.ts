@@ -17,12 +17,12 @@ export function initMainCrashReporting(settings: ErrorReportSettings): void {
   process.on('uncaughtException', handleUnhandledError) // Node raises unhandled rejections here too
   if (!settings.errorReportAddress) return
   startErrorReports(async () => {
-    const { init, captureException, captureMessage } = await import('@sentry/node')
+    const { init, captureException, captureMessage, setTag, addBreadcrumb } = await import('@sentry/node')
     init({
       ...errorReportOptions(settings, logger),
       integrations: (standard) => standard.filter(({ name }) => !replacedIntegrations.includes(name)),
     })
-    return { captureException, captureMessage }
+    return { captureException, captureMessage, setTag, addBreadcrumb }
   })
 }
 

@@ -8,7 +8,9 @@ const written = vi.hoisted((): [level: string, text: string][] => [])
 vi.mock('./log-writer.ts', () => ({ writeLog: (...line: [string, string]) => written.push(line) }))
 
 const captureException = vi.fn()
-startErrorReports(() => Promise.resolve({ captureException, captureMessage: vi.fn() }))
+startErrorReports(() =>
+  Promise.resolve({ captureException, captureMessage: vi.fn(), setTag: vi.fn(), addBreadcrumb: vi.fn() }),
+)
 
 const uploaded: LogRecord[] = []
 const logger = Logger.create(buildPipeline({ processLog: (record) => uploaded.push(record) }))

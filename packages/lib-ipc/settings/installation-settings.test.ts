@@ -12,6 +12,8 @@ test.each([
   [{ constructor: 1 }, {}, '"constructor" is no setting'],
   [{ cloudPort: '1' }, {}, '"cloudPort" must be a number'],
   [{}, { ORVELLE_CLOUD_PORT: 'x' }, 'ORVELLE_CLOUD_PORT must be a number'],
+  [{ firebaseEmulatorPorts: { auth: 1 } }, {}, '"firebaseEmulatorPorts" must be a record of auth, firestore'],
+  [{}, { ORVELLE_FIREBASE_PROJECT: '{' }, 'ORVELLE_FIREBASE_PROJECT must be a record of apiKey'],
   [[], {}, 'the file must hold one JSON object'],
 ])('%j with %j is refused by name', (file, environment, fault) => {
   expect(() => readInstallationSettings(file, environment)).toThrow(fault)

@@ -1,3 +1,13 @@
+const projectNamed = (projectId: string) => ({
+  apiKey: 'local',
+  authDomain: '',
+  databaseURL: `https://${projectId}.firebaseio.com`,
+  projectId,
+  storageBucket: projectId,
+  messagingSenderId: '',
+  appId: 'local',
+})
+
 /**
  * Every value that an installation may change, with its default and what it is for. The defaults serve the local
  * services that come with the application. `settings.json` in the user data folder overrides them, and above it the
@@ -5,6 +15,27 @@
  */
 const table = {
   cloudPort: [21080, 'port of the local cloud on this machine; 0 uses the Firebase project named below'],
+  firebaseProject: [
+    projectNamed('orvelle'),
+    'public configuration of the production project, as the Firebase console shows it',
+  ],
+  firebaseDevProject: [projectNamed('orvelle-dev'), 'the same of the development project'],
+  useFirebaseEmulators: [
+    false,
+    'with `cloudPort` 0: uses the Firebase emulators on this machine, not the project itself',
+  ],
+  firebaseEmulatorPorts: [
+    { auth: 9099, firestore: 8080, database: 9000, functions: 5001, storage: 9199 },
+    'ports of the Firebase emulators',
+  ],
+  productApiUrl: ['', 'service for API tokens; empty for the local cloud'],
+  devProductApiUrl: ['', 'the same for development builds'],
+  authEncryptionKey: [
+    null,
+    'the 32 characters that encrypt the stored sign-in; when absent the first start makes them, empty encrypts nothing',
+  ],
+  websiteUrl: ['https://orvelle.example', 'web site of the product'],
+  joinHost: ['join.orvelle.example', 'host of the invite links'],
   errorReportAddress: [
     '',
     'address of the error-report service with its public key (a Sentry DSN); empty sends no reports',
@@ -30,13 +61,27 @@ const table = {
     '',
     'answer to pages that ask for the access to microphone, camera and screen, such as "denied"; empty asks the system',
   ],
-} satisfies Record<string, readonly [default_: string | number | boolean, purpose: string]>
+} satisfies Record<string, readonly [default_: Setting, purpose: string]>
 
-type Widened<T> = T extends string ? string : T extends number ? number : boolean
+/** A setting of null is a text that may be absent. */
+type Setting = string | number | boolean | null | Record<string, string | number>
 
-export type InstallationSettings = { readonly [Name in keyof typeof table]: Widened<(typeof table)[Name][0]> }
+type Widened<T> = T extends string
+  ? string
+  : T extends number
+    ? number
+    : T extends boolean
+      ? boolean
+      : T extends null
+        ? string | null
+        : { readonly [Part in keyof T]: Widened<T[Part]> }
 
-const names = Object.keys(table) as (keyof InstallationSettings)[]
+type AllSettings = { readonly [Name in keyof typeof table]: Widened<(typeof table)[Name][0]> }
+
+/** What every process may know; the key of the sign-in is none of it. */
+export type InstallationSettings = Omit<AllSettings, 'authEncryptionKey'>
+
+const names = Object.keys(table) as (keyof AllSettings)[]
 
 export const environmentNameOf = (name: string) =>
   `ORVELLE_${name.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`
@@ -45,7 +90,7 @@ export const environmentNameOf = (name: string) =>
 export function readInstallationSettings(
   file: unknown,
   environment: Readonly<Record<string, string | undefined>>,
-): InstallationSettings {
+): AllSettings {
   const faults: string[] = []
   const settings: Record<string, unknown> = {}
   const given = isRecord(file) ? file : {}
@@ -58,22 +103,41 @@ export function readInstallationSettings(
     const variable = environmentNameOf(name)
     const value = environment[variable] === undefined ? given[name] : fromText(environment[variable], standard)
     if (value === undefined && environment[variable] === undefined) settings[name] = standard
-    else if (typeof value === typeof standard) settings[name] = value
+    else if (isLike(value, standard)) settings[name] = value
     else {
       const source = environment[variable] === undefined ? `"${name}"` : variable
-      faults.push(`${source} must be a ${typeof standard}`)
+      faults.push(`${source} must be a ${kindOf(standard)}`)
     }
   }
   if (faults.length > 0) throw new Error(`Settings can't be used: ${faults.join('; ')}`)
-  return settings as InstallationSettings
+  return settings as AllSettings
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+function isLike(value: unknown, standard: Setting): boolean {
+  if (!isRecord(standard)) return typeof value === (standard === null ? 'string' : typeof standard)
+  return isRecord(value) && Object.entries(standard).every(([part, example]) => typeof value[part] === typeof example)
+}
+
+function kindOf(standard: Setting): string {
+  if (standard === null) return 'string'
+  return isRecord(standard) ? `record of ${Object.keys(standard).join(', ')}` : typeof standard
+}
+
 /** An environment variable's text as the kind of value that the setting has, or nothing if it isn't one. */
-function fromText(text: string, standard: string | number | boolean): string | number | boolean | undefined {
-  if (typeof standard === 'string') return text
+function fromText(text: string, standard: Setting): unknown {
   if (typeof standard === 'boolean') return text === 'true' ? true : text === 'false' ? false : undefined
-  return text.trim() !== '' && Number.isFinite(Number(text)) ? Number(text) : undefined
+  if (typeof standard === 'number')
+    return text.trim() !== '' && Number.isFinite(Number(text)) ? Number(text) : undefined
+  return isRecord(standard) ? readJson(text) : text
+}
+
+function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined // the caller names the variable
+  }
 }

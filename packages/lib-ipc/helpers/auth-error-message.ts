@@ -1,0 +1,12 @@
+const messages = new Map<unknown, string>([
+  ['auth/wrong-password', 'Incorrect password'],
+  ['auth/user-not-found', 'No account with that email address exists'],
+  ['auth/too-many-requests', 'Too many login attempts. Try again later'],
+  ['auth/user-disabled', 'This account has been disabled'],
+  ['auth/invalid-credential', 'Your session has expired. Please sign in again'],
+])
+
+/** What to tell people about a failed sign-in; nothing when the error isn't one that we know. */
+export function getAuthErrorMessage(error: unknown): string | undefined {
+  return typeof error === 'object' && error !== null && 'code' in error ? messages.get(error.code) : undefined
+}

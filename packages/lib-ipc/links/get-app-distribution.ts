@@ -1,0 +1,2 @@
+/** Tells the cloud which edition of the application an invitation comes from. */
+export const getAppDistribution = () => 'standard'

@@ -1,0 +1,188 @@
+import { analyticsClient } from '@orvelle/lib-ipc/contracts/analytics.ts'
+import type { FirebaseAuth } from '@orvelle/lib-ipc/contracts/firebase-auth.ts'
+import { tolvaneClient } from '@orvelle/lib-ipc/contracts/tolvane.ts'
+import type { LoginMethod } from '@orvelle/lib-ipc/contracts/types/login-method.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import { ORVELLE_VERSION } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { ErrorCode } from '@orvelle/lib-ipc/helpers/error-code.ts'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { tagReports } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'
+import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import type { EventName, EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import {
+  createUserWithEmailAndPassword,
+  fetchSignInMethodsForEmail,
+  sendEmailVerification,
+  sendPasswordResetEmail,
+  signInWithEmailAndPassword,
+  signOut,
+  type User,
+} from 'firebase/auth'
+import type { Unsubscribe } from 'firebase/firestore'
+import type { RemoteConfigService } from '../configuration/remote-config-service.ts'
+import { auth } from '../firebase-app.ts'
+import { followEmailVerification } from './email-verification.ts'
+import { ExternalSignIn } from './external-sign-in.ts'
+import { loginMethodAmong } from './login-method.ts'
+import { newUserProfile } from './new-user-profile.ts'
+import { fetchProfile, saveProfile } from './profiles.ts'
+import { followUserManagement } from './user-management.ts'
+
+const logger = rootLogger.namespace('auth')
+
+type Events = EventsOf<FirebaseAuth>
+
+/** Signs the user in and out, and tells whoever follows the user's profile. */
+export class AuthService extends DelegatingEventEmitter<Events> implements Hosted<FirebaseAuth> {
+  readonly #configuration: Pick<RemoteConfigService, 'getLoginMethodForEmail'>
+  readonly #profileSubscribers = new ListenerRegistry<UserProfile | null>()
+  readonly #externalSignIn = new ExternalSignIn()
+  #lastUserProfile: UserProfile | null = null
+  #stopVerification?: Unsubscribe
+  #stopManagement?: Unsubscribe
+
+  constructor(configuration: Pick<RemoteConfigService, 'getLoginMethodForEmail'>) {
+    super()
+    this.#configuration = configuration
+  }
+
+  subscribeToUserProfile(channel: string, webContentsId: number | null): void {
+    this.#profileSubscribers.on(channel, webContentsId)
+    this.#profileSubscribers.emit(this.#lastUserProfile)
+  }
+
+  unsubscribeFromUserProfile(channel: string, webContentsId: number | null): void {
+    this.#profileSubscribers.off(channel, webContentsId)
+  }
+
+  /** Listening to a user's events also starts to follow them in the cloud. */
+  override on<Name extends EventName<Events>>(event: Name, listener: (...args: Events[Name]) => void): this {
+    const [kind, uid = ''] = event.split(':')
+    if (kind === 'email-verified') this.#followVerification(uid)
+    else this.#followManagement(uid)
+    return super.on(event, listener)
+  }
+
+  /** The user whom the last run left signed in. */
+  async detectLoggedInUser(): Promise<UserProfile | null> {
+    await auth.authStateReady()
+    return this.#tell(auth.currentUser && (await ensureUserProfile(auth.currentUser)))
+  }
+
+  async signInWithEmail(email: string, password: string): Promise<UserProfile> {
+    logger.info('Signing in with email')
+    const { user } = await signInWithEmailAndPassword(auth, email, password)
+    return this.#tell(await ensureUserProfile(user))
+  }
+
+  async signUpWithEmail(email: string, password: string, name: string): Promise<UserProfile> {
+    logger.info('Signing up with email')
+    const { user } = await createUserWithEmailAndPassword(auth, email, password)
+    await this.sendEmailVerification()
+    return this.#tell(await ensureUserProfile(user, { name, customName: true }))
+  }
+
+  async signInWithExternalAuthProvider(provider: string, loginPage: string, userName?: string): Promise<UserProfile> {
+    const user = await this.#externalSignIn.signIn(provider, loginPage, userName)
+    return this.#tell(await ensureUserProfile(user, { emailVerified: true }))
+  }
+
+  authCredentialsReceived(loginTokenId: string): void {
+    this.#externalSignIn.receive(loginTokenId)
+  }
+
+  cancelWaitingForLoginToken(): void {
+    this.#externalSignIn.cancel()
+  }
+
+  /** Nothing when the address has no account; a failure is an answer too. */
+  async fetchSignInMethodsForEmail(email: string): Promise<LoginMethod | undefined> {
+    try {
+      logger.info('Fetching sign-in methods for email')
+      const method = await this.#configuration.getLoginMethodForEmail(email)
+      if (method.type !== 'password') {
+        logger.info('Custom login type found', { type: method.type })
+        return method
+      }
+      const methods = await fetchSignInMethodsForEmail(auth, email)
+      logger.info('Checking what sign-in method firebase thinks we should use', { methods: methods.join(',') })
+      return loginMethodAmong(methods)
+    } catch (error) {
+      reportError('Error getting config.getLoginMethodForEmail', error)
+      const reason = error instanceof Error ? error.message : String(error)
+      return { type: 'error', message: `Error signing in ${reason}. Please choose another account` }
+    }
+  }
+
+  async passwordReset(email: string): Promise<void> {
+    logger.info('Initiating password reset')
+    await sendPasswordResetEmail(auth, email)
+  }
+
+  /** Whether the mail was sent. */
+  async sendEmailVerification(): Promise<boolean> {
+    logger.info('Sending email verification')
+    if (!auth.currentUser) return false
+    try {
+      const url = `${installation().settings.websiteUrl}?version=${ORVELLE_VERSION}`
+      await sendEmailVerification(auth.currentUser, { url })
+      return true
+    } catch (error) {
+      reportError(ErrorCode.EMAIL_VERIFICATION_FAILED, error)
+      return false
+    }
+  }
+
+  async signOut(): Promise<void> {
+    void notify('the log upload', () => tolvaneClient().unsetUserId())
+    tagReports('uid', undefined)
+    this.#tell(null)
+    await signOut(auth)
+  }
+
+  #tell<Profile extends UserProfile | null>(profile: Profile): Profile {
+    this.#profileSubscribers.emit(profile)
+    this.#lastUserProfile = profile
+    return profile
+  }
+
+  #followVerification(uid: string): void {
+    logger.info('Listening for email verification', { uid })
+    if (this.#stopVerification) logger.info('No longer listening for email verification')
+    this.#stopVerification?.()
+    this.#stopVerification = followEmailVerification(uid, () => this.emit(`email-verified:${uid}`, uid))
+  }
+
+  #followManagement(uid: string): void {
+    logger.info('Listening for user management requests', { uid })
+    if (this.#stopManagement) logger.info('No longer listening for user management requests')
+    this.#stopManagement?.()
+    this.#stopManagement = followUserManagement(uid, (request) => this.emit(`user-management:${uid}`, request))
+  }
+}
+
+/** The user's stored profile, or a new one. What is known besides goes into a new one only, and into the answer. */
+async function ensureUserProfile(user: User, known: Partial<UserProfile> = {}): Promise<UserProfile> {
+  void notify('the log upload', () => tolvaneClient().setUserId(user.uid))
+  tagReports('uid', user.uid)
+  const stored = await fetchProfile(user)
+  if (stored) return { ...stored, ...known }
+  const profile = { ...newUserProfile(user), ...known }
+  await saveProfile(profile)
+  void notify('analytics', () => analyticsClient().alias(profile))
+  return profile
+}
+
+/** Tells a service that only takes note; a sign-in neither waits for it nor fails with it. */
+async function notify(whom: string, call: () => Promise<void>): Promise<void> {
+  try {
+    await call()
+  } catch (error) {
+    logger.warn(`Couldn't tell ${whom} who is signed in`, { [errorTrackingKey]: error })
+  }
+}

@@ -1,0 +1,19 @@
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { onSnapshot, type Unsubscribe } from 'firebase/firestore'
+import { documentAt } from '../stored.ts'
+
+const logger = rootLogger.namespace('auth')
+
+/** Calls back whenever the profile says that its address is proven; the cloud writes that. */
+export const followEmailVerification = (uid: string, onVerified: () => void): Unsubscribe =>
+  onSnapshot(
+    documentAt<UserProfile>('users', uid),
+    (found) => {
+      if (!found.data()?.emailVerified) return
+      logger.info('Email successfully verified')
+      onVerified()
+    },
+    (error) => logger.error('Lost the email verification', { [errorTrackingKey]: error }),
+  )

@@ -1,0 +1,85 @@
+import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { localCloudAddress } from '@orvelle/lib-ipc/settings/local-cloud-address.ts'
+import {
+  type OAuthCredentialOptions,
+  OAuthProvider,
+  signInWithCredential,
+  signInWithCustomToken,
+  type User,
+} from 'firebase/auth'
+import { deleteDoc, getDoc } from 'firebase/firestore'
+import { auth } from '../firebase-app.ts'
+import { documentAt } from '../stored.ts'
+import { LoginFlow } from './login-flow.ts'
+import { loginPageAddress } from './login-page-address.ts'
+
+const logger = rootLogger.namespace('auth')
+
+/** What a login page leaves for the application: a provider's credential, or a token of the cloud's own. */
+interface LoginToken {
+  creds?:
+    | { type: 'creds'; value: OAuthCredentialOptions & { providerId: string; signInMethod: string } }
+    | { type: 'custom'; value: string }
+}
+
+/** Signs people in through a page in their browser, which calls the application back with a link. */
+export class ExternalSignIn {
+  readonly #flow = new LoginFlow()
+  readonly #shell = createProxy(desktopShellService)
+
+  async signIn(provider: string, loginPage: string, userName?: string): Promise<User> {
+    if (this.#flow.isOpen) {
+      this.#flow.cancel()
+      throw new Error('Sign in already in progress')
+    }
+    const page = loginPageAddress(loginPage, userName, localCloudAddress(installation().settings))
+    logger.info('Signing in with external provider', { provider })
+    if (userName) logger.info('Requesting credentials')
+    const address = `${page.origin}${page.pathname}` // without the query, which can name the user
+    logger.info('signInWithExternalAuthProvider: Opening login page in browser', { address })
+    const { tokenId, creds } = await this.#flow.run(() => this.#shell.openExternal(page.href), readToken)
+    const { user } = await enter(creds)
+    deleteDoc(documentAt('login-tokens', tokenId)).catch((error: unknown) =>
+      logger.error(`Unable to delete the login token: ${String(error)}`, { [errorTrackingKey]: error }),
+    )
+    logger.info('signInWithExternalAuthProvider: Got credentials', { uid: user.uid })
+    return user
+  }
+
+  receive(tokenId: string): void {
+    if (!this.#flow.isOpen) {
+      logger.info('External auth creds received while not waiting')
+    } else if (!tokenId || tokenId.includes('/')) {
+      // It would name another document, and the sign-in ends with the document's removal.
+      logger.warn('Ignored a link that names no login token')
+    } else {
+      logger.info('External auth creds received')
+      this.#flow.receive(tokenId)
+    }
+  }
+
+  cancel(): void {
+    this.#flow.cancel()
+  }
+}
+
+async function readToken(tokenId: string) {
+  const creds = (await getDoc(documentAt<LoginToken>('login-tokens', tokenId))).data()?.creds
+  if (!creds) throw new Error('There was an error retrieving your login credentials. Please try again.')
+  return { tokenId, creds }
+}
+
+function enter(creds: NonNullable<LoginToken['creds']>) {
+  if (creds.type !== 'creds' || !creds.value.idToken) return signInWithCustomToken(auth, creds.value as string)
+  const { providerId, signInMethod } = creds.value
+  const details = { providerId, signInMethod }
+  logger.info('signInWithExternalAuthProvider: Received auth details. Continuing sign-in.', details)
+  const provider = new OAuthProvider(providerId)
+  provider.addScope('profile')
+  provider.addScope('email')
+  return signInWithCredential(auth, provider.credential(creds.value))
+}

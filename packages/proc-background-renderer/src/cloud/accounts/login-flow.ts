@@ -1,0 +1,35 @@
+/** A sign-in that goes on in the browser; at most one is open. */
+export class LoginFlow {
+  #token?: PromiseWithResolvers<string>
+
+  /** True until the token that it waited for has been read. */
+  get isOpen(): boolean {
+    return this.#token !== undefined
+  }
+
+  /**
+   * Opens the page, waits for the id of the token that it leaves, however long that takes, and answers what `read`
+   * makes of it.
+   */
+  async run<Credentials>(
+    openPage: () => Promise<void>,
+    read: (tokenId: string) => Promise<Credentials>,
+  ): Promise<Credentials> {
+    const token = (this.#token = Promise.withResolvers<string>())
+    try {
+      openPage().catch(token.reject)
+      return await read(await token.promise)
+    } finally {
+      if (this.#token === token) this.#token = undefined
+    }
+  }
+
+  receive(tokenId: string): void {
+    this.#token?.resolve(tokenId)
+  }
+
+  cancel(): void {
+    this.#token?.reject(new Error('Canceled sign in'))
+    this.#token = undefined
+  }
+}

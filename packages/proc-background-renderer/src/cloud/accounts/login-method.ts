@@ -1,0 +1,17 @@
+import type { LoginMethod } from '@orvelle/lib-ipc/contracts/types/login-method.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+
+const logger = rootLogger.namespace('auth')
+
+/** How an account signs in that has these methods; nothing when there is no account. */
+export function loginMethodAmong(methods: string[]): LoginMethod | undefined {
+  if (methods.length === 0) return undefined
+  if (methods.includes('password')) return { type: 'password' }
+  if (methods.includes('google') || methods.includes('google.com')) return { type: 'google' }
+  const names = methods.join(', ')
+  const text = `email returned unexpected sign in types ${names}`
+  logger.warn(text)
+  reportMessage(text)
+  return { type: 'error', message: `Sign in with ${names} is not supported. Please choose a different account.` }
+}

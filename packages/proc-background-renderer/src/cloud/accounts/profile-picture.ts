@@ -1,0 +1,18 @@
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { connectStorageEmulator, getDownloadURL, getStorage, ref, uploadString } from 'firebase/storage'
+import { emulators, firebaseApp } from '../firebase-app.ts'
+
+const logger = rootLogger.namespace('firebase')
+const storage = getStorage(firebaseApp)
+if (emulators) connectStorageEmulator(storage, '127.0.0.1', emulators.storage)
+
+/** Stores a picture given as a data URL and answers its address. */
+export async function uploadProfilePicture({ uid }: UserProfile, picture: string): Promise<string> {
+  logger.info('Uploading profile picture')
+  const name = new Date().toISOString().replace(/[:Z]/g, '')
+  const { ref: stored, metadata } = await uploadString(ref(storage, `img/${uid}/${name}`), picture, 'data_url')
+  const address = await getDownloadURL(stored)
+  logger.info('Finished uploading profile picture', { size: metadata.size, address })
+  return address
+}

@@ -1,0 +1,64 @@
+import type { UserManagementRequest } from '@orvelle/lib-ipc/contracts/types/user-management-request.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
+import { type DocumentReference, onSnapshot, runTransaction, Timestamp, type Unsubscribe } from 'firebase/firestore'
+import { firestore } from '../firebase-app.ts'
+import { documentAt } from '../stored.ts'
+
+const logger = rootLogger.namespace('auth')
+
+interface Requests {
+  requests?: UserManagementRequest[]
+  lastUpdated?: Timestamp
+}
+
+/** Hears what the cloud asks of the user's applications. One request comes at a time: its mark brings the next. */
+export function followUserManagement(uid: string, onRequest: (request: UserManagementRequest) => void): Unsubscribe {
+  const record = documentAt<Requests>('user-management', uid)
+  return onSnapshot(
+    record,
+    (found) => {
+      logger.info('Received user management update')
+      const requests = found.data()?.requests
+      if (!requests) return
+      const place = placeOfNext(requests)
+      if (place < 0) {
+        logger.info('No pending user management request')
+        return
+      }
+      const { deviceId, uid } = requests[place]!
+      logger.info('Found user management request', { deviceId, uid })
+      const done = { ...requests[place]!, actedOn: true, lastUpdated: Timestamp.now() }
+      void mark(record, place, done).then(() => onRequest(done))
+    },
+    (error) => logger.error('Lost the user management requests', { [errorTrackingKey]: error }),
+  )
+}
+
+/** The first request that waits and isn't for another device; -1 if there is none. */
+export function placeOfNext(requests: UserManagementRequest[], ownDevice = deviceId()): number {
+  return requests.findIndex(({ actedOn, deviceId: meant }) => {
+    if (actedOn) return false
+    if (!meant || meant === ownDevice) return true
+    logger.info('Update is not intended for this device/client', { deviceId: meant, ownDevice })
+    return false
+  })
+}
+
+/**
+ * A plain write that the cloud refuses would be shown and taken back, and each time the request would look new. A
+ * transaction shows nothing before it is accepted.
+ */
+async function mark(record: DocumentReference<Requests>, place: number, done: UserManagementRequest): Promise<void> {
+  try {
+    await runTransaction(firestore, async (transaction) => {
+      const stored = (await transaction.get(record)).data()?.requests
+      if (!stored?.[place]) return
+      const requests = stored.with(place, { ...stored[place], actedOn: true, lastUpdated: done.lastUpdated })
+      transaction.update(record, { requests, lastUpdated: done.lastUpdated })
+    })
+  } catch (error) {
+    logger.error(`Failed to respond to user management request: ${String(error)}`, { [errorTrackingKey]: error })
+  }
+}

@@ -1,0 +1,79 @@
+import type { CallRecord } from '@orvelle/lib-ipc/contracts/types/call-record.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
+import { addDoc, runTransaction, setDoc, updateDoc } from 'firebase/firestore'
+import { firestore } from '../firebase-app.ts'
+import { newOrvelleRecord } from '../rooms/new-orvelle-record.ts'
+import { collectionAt, documentAt } from '../stored.ts'
+
+const logger = rootLogger.namespace('firebase')
+
+interface Call {
+  caller: UserProfile
+  callee: string
+  expirationTimeout: number
+}
+
+/** Rings somebody up and answers the room that was made for the two. */
+export async function callUser({ caller, callee, expirationTimeout }: Call): Promise<OrvelleRecord> {
+  const { uid, email, name } = caller
+  if (!email) throw new Error("Tried to make a call but the local user's profile isn't set up.")
+  logger.info('Initiating call to user', { callee })
+  const now = Date.now()
+  const orvelle = { ...newOrvelleRecord('Orvelle', uid, { ephemeral: true }), members: [uid, callee] }
+  const record: CallRecord = {
+    orvelle,
+    createdAt: now,
+    modifiedAt: now,
+    expiresAt: now + expirationTimeout,
+    createdBy: uid,
+    deviceId: deviceId(),
+    status: 'pending',
+    caller: { email, name: name || email, uid },
+    users: { [callee]: { status: 'pending' } },
+  }
+  const room = documentAt<OrvelleRecord>('orvelles', orvelle.id)
+  const [{ id: callId }] = await Promise.all([
+    addDoc(collectionAt<CallRecord>('calls2'), record),
+    setDoc(room, orvelle),
+  ])
+  updateDoc(room, { metadata: { forCall: { callId } } }).catch((error: unknown) =>
+    logger.error(`Failed to update orvelle metadata: ${String(error)}`, { [errorTrackingKey]: error }),
+  )
+  logger.info('Call to another user in progress', { callee, callId, orvelleId: orvelle.id, expirationTimeout })
+  return orvelle
+}
+
+/** The caller has seen that the call was answered. */
+export async function confirmCall(_caller: UserProfile, callId: string): Promise<void> {
+  logger.info('Confirming call to user', { callId })
+  await modifyCall('confirm', callId, { status: 'accepted' })
+}
+
+export async function cancelCall(_caller: UserProfile, callId: string): Promise<void> {
+  logger.info('Canceling call to user', { callId })
+  await modifyCall('cancel', callId, { status: 'user-cancelled' })
+}
+
+export async function acceptCall({ uid }: UserProfile, caller: string, callId: string): Promise<void> {
+  logger.info('Answering call from user', { caller, callId })
+  await modifyCall('answer', callId, { users: { [uid]: { status: 'accepted', deviceId: deviceId() } } })
+}
+
+export async function declineCall({ uid }: UserProfile, caller: string, callId: string): Promise<void> {
+  logger.info('Rejecting call from user', { caller, callId })
+  await modifyCall('answer', callId, { users: { [uid]: { status: 'declined', deviceId: deviceId() } } })
+}
+
+/** Both sides and the cloud may change a call at the same time. */
+async function modifyCall(action: string, callId: string, changes: Partial<CallRecord>): Promise<void> {
+  const call = documentAt<CallRecord>('calls2', callId)
+  await runTransaction(firestore, async (transaction) => {
+    const stored = (await transaction.get(call)).data()
+    if (stored) transaction.set(call, { ...stored, ...changes, modifiedAt: Date.now() })
+    else logger.info('Cannot change state of call. The document was removed.', { action, callId })
+  })
+}

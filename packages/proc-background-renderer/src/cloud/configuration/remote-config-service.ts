@@ -1,0 +1,160 @@
+import type { FirebaseConfig } from '@orvelle/lib-ipc/contracts/firebase-config.ts'
+import type { LoginMethod } from '@orvelle/lib-ipc/contracts/types/login-method.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { ScreenShareVideoConfig } from '@orvelle/lib-ipc/contracts/types/screen-share-video-config.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-server-config.ts'
+import type { VideoServerRecord } from '@orvelle/lib-ipc/contracts/types/video-server-record.ts'
+import { isRetryableHttpStatus } from '@orvelle/lib-ipc/helpers/is-retryable-http-status.ts'
+import { retryWithBackoff } from '@orvelle/lib-ipc/helpers/retry.ts'
+import { addBreadcrumb, reportException } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { getDoc, getDocs } from 'firebase/firestore'
+import { cloudFunctionError } from '../functions/cloud-function-error.ts'
+import { callAuthenticatedCloudFunction, callCloudFunction } from '../functions/cloud-functions.ts'
+import { collectionAt, documentAt } from '../stored.ts'
+import { remoteConfigDefaults } from './remote-config-defaults.ts'
+
+const logger = rootLogger.namespace(['db', 'config'])
+
+/** The settings that the cloud holds, for everybody or for named users. */
+export class RemoteConfigService implements Hosted<FirebaseConfig> {
+  #overrides: { videoServerUrl?: string } = {}
+  #customDataChannelProtocol?: string
+
+  async initializeRemoteConfig(): Promise<boolean> {
+    return (await remoteValues()).fetchValues()
+  }
+
+  async fetchTheLatestConfig(): Promise<void> {
+    await (await remoteValues()).fetchValues()
+  }
+
+  async getRemoteConfigNumber(key: string): Promise<number> {
+    return (await remoteValues()).valueOf(key).asNumber()
+  }
+
+  async getRemoteConfigBool(key: string): Promise<boolean> {
+    return (await remoteValues()).valueOf(key).asBoolean()
+  }
+
+  /** The key's default when the cloud's value can't be read. */
+  async getRemoteConfigObject(key: string): Promise<unknown> {
+    const text = (await remoteValues()).valueOf(key).asString()
+    try {
+      return JSON.parse(text)
+    } catch (error) {
+      logger.error('Error getting remote config object value', { key, [errorTrackingKey]: error })
+      const standard = new Map<string, unknown>(Object.entries(remoteConfigDefaults)).get(key)
+      return JSON.parse(String(standard)) as unknown
+    }
+  }
+
+  getUseFocusMode2024(uid: string): Promise<boolean> {
+    return this.#isAmong('focusMode2024', uid)
+  }
+
+  getUseRemoteControlV2(uid: string): Promise<boolean> {
+    return this.#isAmong('useRemoteControlV2', uid)
+  }
+
+  /** Everybody has them by now. */
+  inlineControlsAreEnabled(_uid: string): boolean {
+    return true
+  }
+
+  async screenShareVideoConfig(): Promise<ScreenShareVideoConfig> {
+    return (await this.getRemoteConfigObject('screenShareVideoConfig')) as ScreenShareVideoConfig
+  }
+
+  async toDebugString(): Promise<string> {
+    const values = Object.entries((await remoteValues()).allValues())
+    return values.map(([key, value]) => `${key} = ${value.asString()}`).join('\n')
+  }
+
+  setOverrides(overrides: { videoServerUrl?: string }): void {
+    this.#overrides = overrides
+  }
+
+  getConfigOverrides(): { videoServerUrl?: string } {
+    return { videoServerUrl: this.#overrides.videoServerUrl }
+  }
+
+  setCustomDataChannelProtocol(protocol: string): void {
+    this.#customDataChannelProtocol = protocol
+  }
+
+  async getDataChannelProtocol(): Promise<string> {
+    if (this.#customDataChannelProtocol) return this.#customDataChannelProtocol
+    try {
+      const stored = await getDoc(documentAt<{ value?: string }>('config', 'data-channel-protocol'))
+      return stored.data()?.value ?? 'websocket'
+    } catch (error) {
+      logger.error('Error fetching data-channel-protocol config value', { [errorTrackingKey]: error })
+      return 'websocket'
+    }
+  }
+
+  async getVideoServers(): Promise<VideoServerRecord[]> {
+    try {
+      const { docs } = await getDocs(collectionAt<Omit<VideoServerRecord, 'id'>>('video-servers'))
+      return docs.map((server) => ({ ...server.data(), id: server.id }))
+    } catch (error) {
+      logger.error('Error fetching video-servers Firebase data', { [errorTrackingKey]: error })
+      throw error
+    }
+  }
+
+  /** Where the user finds the room's conferences. */
+  async getVideoServerConfig(user: UserProfile, { id }: OrvelleRecord, channel: string): Promise<VideoServerConfig> {
+    const { videoServerUrl } = this.#overrides
+    const query = {
+      'orvelle-id': id,
+      'room-name': id,
+      channel,
+      ...(videoServerUrl && { 'server-url': videoServerUrl }),
+    }
+    const taskName = 'CloudFunctions.getVideoServerConfig'
+    const ask = async () => {
+      const answer = await callAuthenticatedCloudFunction('getVideoServerConfig2', user, { query })
+      const { ok, status, statusText } = answer
+      if (!ok) logger.warn(`${taskName} failed`, { status, statusText })
+      return answer
+    }
+    const answer = await retryWithBackoff(ask, (given) => !isRetryableHttpStatus(given), { numAttempts: 3, taskName })
+    if (!answer.ok) {
+      const error = await cloudFunctionError(answer)
+      logger.error('Unable to retrieve video server configuration', { [errorTrackingKey]: error })
+      throw error
+    }
+    const config = (await answer.json()) as VideoServerConfig
+    return videoServerUrl ? { ...config, url: videoServerUrl } : config
+  }
+
+  /** Never fails: a password is what most accounts have. */
+  async getLoginMethodForEmail(email: string): Promise<LoginMethod> {
+    try {
+      addBreadcrumb('Fetching login method')
+      const answer = await callCloudFunction('getLoginMethodForEmail', { query: { email } })
+      if (!answer.ok) throw await cloudFunctionError(answer)
+      return (await answer.json()) as LoginMethod
+    } catch (error) {
+      addBreadcrumb('Error fetching login method')
+      reportException(error)
+      logger.error('Error fetching login method', { error: String(error) })
+      return { type: 'password' }
+    }
+  }
+
+  /** Whether a switch names the user, or everybody. */
+  async #isAmong(name: string, uid: string): Promise<boolean> {
+    const flag = (await this.getRemoteConfigObject(name)) as { uid: string[] }
+    logger.debug('Checking uid-based flag', { name, uid, flag: JSON.stringify(flag) })
+    return flag.uid.includes('*') || flag.uid.includes(uid)
+  }
+}
+
+/** The client loads when it is first asked: nothing at the start of the application waits for it. */
+const remoteValues = () => import('./remote-values.ts')

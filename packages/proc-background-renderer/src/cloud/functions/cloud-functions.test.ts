@@ -1,0 +1,52 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { cloudFunctionError } from './cloud-function-error.ts'
+import { callAuthenticatedCloudFunction, callCloudFunction } from './cloud-functions.ts'
+
+vi.mock('../firebase-app.ts', () => ({
+  auth: { currentUser: { uid: 'ann', getIdToken: async () => 'token' } },
+  emulators: { functions: 5001 },
+  firebaseProjectId: 'orvelle',
+}))
+
+const fetched = vi.fn<(url: string, init: RequestInit & { headers: Headers }) => Promise<Response>>()
+vi.stubGlobal(
+  'fetch',
+  fetched.mockImplementation(async () => new Response('{}')),
+)
+afterEach(() => fetched.mockClear())
+
+test('a signed-in call carries the version, the token and its packed body', async () => {
+  const body = { batch: 'x'.repeat(500) }
+  const query = { 'orvelle-version': '1', 'orvelle-id': 'r 1' }
+  await callAuthenticatedCloudFunction(
+    'addMetricsEvent',
+    { uid: 'ann' },
+    { method: 'POST', query, body, compress: true },
+  )
+  const [url, init] = fetched.mock.calls[0]!
+  expect(url).toBe('http://127.0.0.1:5001/orvelle/us-central1/addMetricsEvent?orvelle-version=8.11.14&orvelle-id=r+1')
+  expect(Object.fromEntries(init.headers)).toEqual({
+    authorization: 'Bearer token',
+    'content-encoding': 'deflate',
+    'content-type': 'application/json',
+  })
+  const packed = new Blob([init.body as ArrayBuffer]).stream()
+  expect(await new Response(packed.pipeThrough(new DecompressionStream('deflate'))).json()).toEqual(body)
+})
+
+test('a call for someone else than the signed-in user never leaves', async () => {
+  await expect(callAuthenticatedCloudFunction('createOrvelle', { uid: 'bob' })).rejects.toThrow('does not match')
+  expect(fetched).not.toHaveBeenCalled()
+  await callCloudFunction('getLoginMethodForEmail')
+  expect(fetched).toHaveBeenCalledOnce()
+})
+
+test.each([
+  ['{"error":"Error:  no such room"}', 'No such room'],
+  ['{"error":{"code":5}}', '{"error":{"code":5}}'],
+  ['error: down', 'Error: down'],
+  ['', 'Not Found'],
+])('the body %j becomes the error "%s"', async (body, message) => {
+  const answer = new Response(body, { status: 404, statusText: 'Not Found' })
+  expect((await cloudFunctionError(answer)).message).toBe(message)
+})

@@ -1,0 +1,60 @@
+import type { ApiToken } from '@orvelle/lib-ipc/contracts/types/api-token.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import { FIREBASE_DEV, TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { localCloudAddress } from '@orvelle/lib-ipc/settings/local-cloud-address.ts'
+import { errorTextOf } from './error-text-of.ts'
+import { identityToken } from './identity-token.ts'
+
+type User = Pick<UserProfile, 'uid'>
+
+const keysPath = 'v1/apikey'
+
+/** The answer tells the token's secret, once. */
+export function requestNewAPIToken(user: User, note: string): Promise<ApiToken> {
+  const token = callProductApi(keysPath, user, { method: 'POST', body: { note } })
+  return orPrint('[api] error requesting new api token:', token) as Promise<ApiToken>
+}
+
+export const getAllAPITokens = (user: User): Promise<ApiToken[]> =>
+  orPrint('[api] error requesting api tokens:', callProductApi(keysPath, user)) as Promise<ApiToken[]>
+
+export const revokeAPIToken = (user: User, id: string): Promise<unknown> =>
+  orPrint('[api] error revoking api token:', callProductApi(keysPath, user, { method: 'DELETE', body: { id } }))
+
+async function orPrint(text: string, answer: Promise<unknown>): Promise<unknown> {
+  try {
+    return await answer
+  } catch (error) {
+    console.error(text, error)
+    throw error
+  }
+}
+
+async function callProductApi(
+  path: string,
+  user: User,
+  { method = 'GET', body }: { method?: string; body?: object } = {},
+): Promise<unknown> {
+  // This API wants the token in Base64 once more.
+  const headers = new Headers({ Authorization: `Bearer ${btoa(await identityToken(user))}` })
+  if (body) headers.set('Content-Type', 'application/json')
+  console.log(`[api call] ${method} ${path}`)
+  const answer = await fetch(`${productApiAddress()}/${path}?`, {
+    method,
+    headers,
+    body: body && JSON.stringify(body),
+    mode: 'cors',
+    credentials: 'include',
+  })
+  if (answer.ok) return answer.json()
+  throw new Error(`Error calling v1/apikey: ${errorTextOf(await answer.text())}`)
+}
+
+function productApiAddress(): string {
+  const { settings } = installation()
+  const address = FIREBASE_DEV || TEST_RUNNER ? settings.devProductApiUrl : settings.productApiUrl
+  const known = address || localCloudAddress(settings)
+  if (!known) throw new Error('The settings name no service for API tokens')
+  return known
+}

@@ -1,0 +1,121 @@
+import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { getOSNameAndVersion } from '@orvelle/lib-ipc/helpers/os-info.ts'
+import { powermonitorService } from '@orvelle/lib-ipc/contracts/powermonitor-service.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { onDisconnect, type OnDisconnect, onValue, ref, serverTimestamp, set } from 'firebase/database'
+import { serverTimestamp as documentTime, setDoc } from 'firebase/firestore'
+import { realtimeDatabase } from '../realtime-database.ts'
+import { documentAt } from '../stored.ts'
+
+const logger = rootLogger.namespace('presence')
+const heartbeatMs = 60_000
+
+const online = { online: true, t: serverTimestamp() }
+const offline = { online: false, t: serverTimestamp() }
+
+/** Publishes that this device is online, for as long as it is connected and awake. */
+export class DevicePresence {
+  readonly #device
+  readonly #onConnected: () => void
+  readonly #power = createProxy(powermonitorService)
+  #isOnline = false
+  #hasConnected = false
+  #heartbeat?: ReturnType<typeof setInterval>
+  /** What the database does by itself, once, when the connection drops. */
+  #farewell?: OnDisconnect
+  #stopListening?: () => void
+
+  static async start(uid: string, deviceId: string, onConnected: () => void): Promise<DevicePresence> {
+    await setDoc(documentAt('users-online', `${uid}@${deviceId}`), {
+      status: 'online',
+      t: documentTime(),
+      version: VERSION_LABEL,
+      osVersion: getOSNameAndVersion(),
+      uid,
+      deviceId,
+    })
+    return new DevicePresence(uid, deviceId, onConnected)
+  }
+
+  private constructor(uid: string, deviceId: string, onConnected: () => void) {
+    this.#device = ref(realtimeDatabase, `users-online/${uid}/${deviceId}`)
+    this.#onConnected = onConnected
+    this.#stopListening = onValue(ref(realtimeDatabase, '.info/connected'), (connected) => {
+      const change = connected.val() === true ? this.#connected() : this.#disconnected()
+      change.catch(fail('Failed to follow the connection to Realtime DB'))
+    })
+    this.#power.on('resume', () => {
+      logger.info('System is waking up. Taking user online.')
+      this.goOnline().catch(fail('Failed to mark user as online'))
+    })
+    this.#power.on('suspend', () => {
+      logger.info('System is going to sleep. Taking user offline.')
+      this.goOffline().catch(fail('Failed to mark user as offline'))
+    })
+  }
+
+  get isOnline(): boolean {
+    return this.#isOnline
+  }
+
+  async goOnline(): Promise<void> {
+    if (!this.#heartbeat) {
+      logger.info('Starting presence heartbeat interval')
+      const beat = () => void this.goOnline().catch(fail('Failed to mark user as online'))
+      this.#heartbeat = setInterval(beat, heartbeatMs)
+    }
+    await set(this.#device, online)
+    this.#isOnline = true
+    if (this.#farewell) return
+    this.#farewell = onDisconnect(this.#device)
+    try {
+      await this.#farewell.set(offline)
+      logger.info('Added fallback value in case of disconnect')
+    } catch (error) {
+      this.#farewell = undefined
+      logger.error('Failed to configure disconnect handler', { isOnline: this.#isOnline, [errorTrackingKey]: error })
+    }
+  }
+
+  async goOffline(): Promise<void> {
+    if (this.#heartbeat) {
+      logger.info('Stopping presence heartbeat')
+      clearInterval(this.#heartbeat)
+      this.#heartbeat = undefined
+    }
+    if (this.#isOnline) {
+      await set(this.#device, offline)
+      await this.#farewell?.cancel()
+      this.#farewell = undefined
+    }
+    this.#isOnline = false
+  }
+
+  /** Takes the device offline and ends everything that this presence began. */
+  async end(): Promise<void> {
+    logger.info('Taking the user offline')
+    this.#stopListening?.()
+    this.#power.removeAllListeners('suspend').removeAllListeners('resume')
+    await this.goOffline().catch(fail('Failed to take the user offline'))
+    this.#isOnline = false
+    logger.info('Finished taking the user offline')
+  }
+
+  async #connected(): Promise<void> {
+    logger.info('Connection to Realtime DB established. User is online.')
+    this.#isOnline = this.#hasConnected = true
+    await this.goOnline()
+    this.#onConnected()
+  }
+
+  async #disconnected(): Promise<void> {
+    if (this.#hasConnected) logger.warn('Lost connection to Realtime DB. User is offline.')
+    this.#farewell = undefined // carried out by now
+    this.#isOnline = false // first, or the offline value would be written after the reconnection
+    await this.goOffline()
+  }
+}
+
+const fail = (message: string) => (error: unknown) => logger.error(message, { [errorTrackingKey]: error })

@@ -1,0 +1,8 @@
+/** The latest first, by creation or by last use, whichever is later; of equals the one that stood later. */
+export function byLastUse<Entry extends { id: string; createdAt: string }>(
+  entries: readonly Entry[],
+  lastUses: Readonly<Record<string, string>>,
+): Entry[] {
+  const latest = ({ id, createdAt }: Entry) => Math.max(Date.parse(createdAt), Date.parse(lastUses[id] ?? createdAt))
+  return entries.toSorted((one, other) => latest(one) - latest(other)).reverse()
+}

@@ -1,0 +1,97 @@
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import { getAppDistribution } from '@orvelle/lib-ipc/links/get-app-distribution.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { addDoc, getDoc, onSnapshot, type Unsubscribe } from 'firebase/firestore'
+import { cloudFunctionError } from '../functions/cloud-function-error.ts'
+import { callAuthenticatedCloudFunction } from '../functions/cloud-functions.ts'
+import { collectionAt, documentAt } from '../stored.ts'
+import { applyDocChanges } from './apply-doc-changes.ts'
+import { newOrvelleRecord } from './new-orvelle-record.ts'
+
+const logger = rootLogger.namespace('firebase')
+
+interface Invite {
+  id: string
+  /** The room that it opens. */
+  orvelle: string
+}
+
+/** The invites that the signed-in user has made, kept at hand so that a room needs only one. */
+export class Invites {
+  #known = new Map<string, Invite>()
+
+  /** Makes a room, which comes with an invite to it. */
+  async createOrvelle(user: UserProfile, name: string, password?: string, ephemeral?: boolean): Promise<OrvelleRecord> {
+    const orvelle = newOrvelleRecord(name, user.uid, { password, ephemeral })
+    const answer = await callAuthenticatedCloudFunction('createOrvelle', user, { method: 'POST', body: { orvelle } })
+    if (!answer.ok) throw new Error(`Cannot create Orvelle: ${await answer.text()}`)
+    const { invite } = (await answer.json()) as { invite: Invite }
+    this.#known.set(invite.id, invite)
+    return orvelle
+  }
+
+  follow(user: UserProfile, onError: (error: unknown) => void): Unsubscribe {
+    let invites: Invite[] = []
+    return onSnapshot(
+      collectionAt<Omit<Invite, 'id'>>('users', user.uid, 'invites'),
+      (found) => {
+        invites = applyDocChanges(invites, found.docChanges(), (invite) => ({ ...invite.data(), id: invite.id }))
+        logger.info('Invites collection updated', { count: invites.length })
+        this.#known = new Map(invites.map((invite) => [invite.id, invite]))
+      },
+      onError,
+    )
+  }
+
+  /** The id of an invite to the room. */
+  async generate({ id }: OrvelleRecord, user: UserProfile): Promise<string> {
+    const known = [...this.#known.values()].find((invite) => invite.orvelle === id)
+    if (known) return known.id
+    const request = { query: { 'orvelle-id': id } }
+    const answer = await callAuthenticatedCloudFunction('generateOrvelleInvite', user, request).catch(cannotInvite)
+    const text = await answer.text()
+    if (answer.status < 400) return text
+    throw new Error(`Cannot invite: ${text}`)
+  }
+}
+
+/** Makes the user a member of the room that the invite opens. */
+export async function applyOrvelleInvite(inviteId: string, user: UserProfile): Promise<{ orvelle?: OrvelleRecord }> {
+  const request = { query: { 'invite-id': inviteId } }
+  const answer = await callAuthenticatedCloudFunction('applyOrvelleInvite', user, request).catch((error: unknown) => {
+    logger.error(`Failed to apply orvelle invite: ${String(error)}`, { [errorTrackingKey]: error })
+    return cannotInvite(error)
+  })
+  if (answer.status >= 400) throw await cloudFunctionError(answer)
+  return answer.json() as Promise<{ orvelle?: OrvelleRecord }>
+}
+
+export async function isValidInviteId(inviteId: string): Promise<boolean> {
+  if (!inviteId || inviteId.includes('/')) return false // it would name another document
+  return (await getDoc(documentAt('invites', inviteId))).exists()
+}
+
+/** Has the cloud mail the invite to each address. */
+export async function sendEmailInvites(
+  emails: string[],
+  inviteLink: string,
+  inviteID: string,
+  inviterName: string,
+): Promise<void> {
+  const template = { name: 'email_invite', data: { inviteLink, inviterName } }
+  await Promise.all(emails.map((to) => addDoc(collectionAt('mail'), { to, template, inviteID })))
+}
+
+/** Invites somebody to the application rather than to a room. */
+export async function inviteUserWithEmail({ uid, name }: UserProfile, email: string): Promise<unknown> {
+  const body = { uid, email, inviterName: name, appDistribution: getAppDistribution() }
+  const answer = await callAuthenticatedCloudFunction('userEmailInvite', { uid }, { method: 'POST', body })
+  if (!answer.ok) throw new Error(await answer.text())
+  return answer.json()
+}
+
+function cannotInvite(error: unknown): never {
+  throw new Error(`Cannot invite: ${String(error)}`, { cause: error })
+}

@@ -1,0 +1,19 @@
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import { Timestamp } from 'firebase/firestore'
+
+/** A room as it begins, with its creator as the only member. */
+export const newOrvelleRecord = (
+  name: string,
+  creator: string,
+  { password, ephemeral = false }: { password?: string; ephemeral?: boolean } = {},
+): OrvelleRecord => ({
+  version: '2020-06-14',
+  createdAt: new Date().toISOString(),
+  lastUpdated: Timestamp.now(),
+  id: crypto.randomUUID(),
+  name,
+  creator,
+  members: [creator],
+  ephemeral,
+  ...(password && { password }),
+})

@@ -1,0 +1,122 @@
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { RoomPlaceholder } from '@orvelle/lib-ipc/contracts/types/room-placeholder.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { byLastUse } from './by-last-use.ts'
+
+const logger = rootLogger.namespace('orvelles')
+
+export type RoomEntry = OrvelleRecord | RoomPlaceholder
+
+/** How long a placeholder is shown at least, so that people see it. */
+const placeholderMs = 1000
+
+const isRoom = (entry: RoomEntry): entry is OrvelleRecord => !('isPlaceholder' in entry)
+
+/** The user's rooms and what is happening to them, the latest first. */
+export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] }> {
+  #orvelles: RoomEntry[] = []
+  /** The same in their order; missing after a change until somebody asks for it. */
+  #ordered?: RoomEntry[]
+  #mostRecentOrvelles: Record<string, string> = {}
+  #placeholderAdded?: number
+  /** A list that came while a placeholder was still new. */
+  #orvellesForLater?: RoomEntry[]
+  #updateInProgress?: ReturnType<typeof setTimeout>
+  /** The rooms whose places are taken by placeholders. */
+  #replaced = new Map<string, RoomEntry>()
+
+  orvelles(): RoomEntry[] {
+    return (this.#ordered ??= byLastUse(this.#orvelles, this.#mostRecentOrvelles))
+  }
+
+  realOrvelles(): OrvelleRecord[] {
+    return this.orvelles().filter(isRoom)
+  }
+
+  clear(): void {
+    logger.info('Clearing orvelles')
+    clearTimeout(this.#updateInProgress)
+    this.#orvellesForLater = this.#placeholderAdded = undefined
+    this.updateOrvelles([])
+  }
+
+  updateOrvelles(orvelles: RoomEntry[]): void {
+    const msSincePlaceholderShown = Date.now() - (this.#placeholderAdded ?? 0)
+    if (msSincePlaceholderShown < placeholderMs) {
+      this.#placeholderAdded = undefined
+      const details = { msSincePlaceholderShown }
+      logger.info('Placeholder was recently displayed. Delaying orvelle update.', details)
+      this.#orvellesForLater = orvelles
+      clearTimeout(this.#updateInProgress)
+      this.#updateInProgress = setTimeout(() => this.#applyHeld(), placeholderMs - msSincePlaceholderShown)
+    } else if (this.#orvellesForLater) {
+      const numOrvelles = orvelles.length
+      logger.info('New orvelles for update later. Merging update into orvellesForLater.', { numOrvelles })
+      const held = new Set(this.#orvellesForLater.map(({ id }) => id))
+      this.#orvellesForLater = [...this.#orvellesForLater, ...orvelles.filter(({ id }) => !held.has(id))]
+    } else {
+      this.#replaced.clear()
+      this.#orvelles = orvelles
+      this.#changed()
+    }
+  }
+
+  setMostRecentlyUsedOrvelles(times: Record<string, string>): void {
+    this.#mostRecentOrvelles = times
+    this.#changed()
+  }
+
+  /** All of them, with the time of their last use. */
+  getMostRecentlyUsedOrvelle(): Record<string, string> {
+    return this.#mostRecentOrvelles
+  }
+
+  setMostRecentlyUsedOrvelle(id: string, time = new Date()): void {
+    this.#mostRecentOrvelles[id] = time.toISOString()
+    this.#changed()
+  }
+
+  forgetMostRecentlyUsedOrvelle(id: string): void {
+    Reflect.deleteProperty(this.#mostRecentOrvelles, id)
+    this.#changed()
+  }
+
+  /** Takes the place of the room with the same id until the cloud's next list or `removePlaceholders`. */
+  addPlaceholder(
+    id: string,
+    name: string,
+    state: RoomPlaceholder['state'],
+    createdAt = new Date().toISOString(),
+  ): RoomPlaceholder {
+    const placeholder: RoomPlaceholder = { isPlaceholder: true, createdAt, name, id, state }
+    const place = this.#orvelles.findIndex((entry) => entry.id === id)
+    const replaced = this.#orvelles[place]
+    if (replaced && isRoom(replaced)) this.#replaced.set(id, replaced)
+    this.#orvelles = replaced ? this.#orvelles.with(place, placeholder) : [placeholder, ...this.#orvelles]
+    this.#placeholderAdded = Date.now()
+    this.#changed()
+    return placeholder
+  }
+
+  /** Rooms whose places were taken come back: what was under way with them has failed. */
+  removePlaceholders(): void {
+    this.#placeholderAdded = undefined
+    if (this.#orvellesForLater) this.#replaced.clear() // The list that waits knows better which rooms there are.
+    const entries = this.#orvelles.map((entry) => (isRoom(entry) ? entry : this.#replaced.get(entry.id)))
+    this.updateOrvelles(entries.filter((entry) => entry !== undefined))
+  }
+
+  #applyHeld(): void {
+    const held = this.#orvellesForLater
+    if (!held) return
+    logger.info('Triggering delayed orvelle update', { numOrvelles: held.length })
+    this.#orvellesForLater = undefined
+    this.updateOrvelles(held)
+  }
+
+  #changed(): void {
+    this.#ordered = undefined
+    this.emit('change')
+  }
+}

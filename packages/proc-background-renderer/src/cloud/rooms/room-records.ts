@@ -1,0 +1,38 @@
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { arrayRemove, arrayUnion, getDocs, query, Timestamp, updateDoc, where } from 'firebase/firestore'
+import { callAuthenticatedCloudFunction } from '../functions/cloud-functions.ts'
+import { collectionAt, documentAt } from '../stored.ts'
+
+const logger = rootLogger.namespace('firebase')
+
+export const roomsOf = ({ uid }: UserProfile) =>
+  query(collectionAt<OrvelleRecord>('orvelles'), where('members', 'array-contains', uid))
+
+export async function fetchOrvellesOfUser(user: UserProfile): Promise<OrvelleRecord[]> {
+  const { docs } = await getDocs(roomsOf(user))
+  return docs.map((room) => room.data())
+}
+
+/**
+ * Saves what a member may change of a room. The record may be older than the stored one: its members are left out, and
+ * of the favourites only the user's own mark counts.
+ */
+export async function updateOrvelle(orvelle: OrvelleRecord, { uid }: UserProfile): Promise<void> {
+  logger.info('Saving changes to orvelle object', { orvelleId: orvelle.id })
+  const { id, favoritedBy } = orvelle
+  await updateDoc(documentAt('orvelles', id), {
+    ...orvelle,
+    members: undefined,
+    favoritedBy: favoritedBy && (favoritedBy.includes(uid) ? arrayUnion(uid) : arrayRemove(uid)),
+    lastUpdated: Timestamp.now(),
+  })
+}
+
+/** Takes the user out of the room's members. */
+export async function deleteOrvelle({ id }: OrvelleRecord, user: UserProfile): Promise<void> {
+  const request = { method: 'POST', query: { 'orvelle-id': id } } as const
+  const answer = await callAuthenticatedCloudFunction('removeMemberFromOrvelle', user, request)
+  if (!answer.ok) throw new Error(`Cannot remove user from Orvelle: ${await answer.text()}`)
+}

@@ -1,0 +1,31 @@
+import type { SessionFeedbackRecord } from '@orvelle/lib-ipc/contracts/types/session-feedback-record.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { addDoc, deleteField, FieldPath, serverTimestamp, updateDoc } from 'firebase/firestore'
+import { collectionAt, documentAt } from './stored.ts'
+
+const logger = rootLogger.namespace('firebase')
+
+export async function collectSessionFeedback(feedback: SessionFeedbackRecord): Promise<void> {
+  try {
+    await addDoc(collectionAt('session-feedback'), feedback)
+  } catch (error) {
+    logger.error(`Unable to collect session feedback: ${String(error)}`, { [errorTrackingKey]: error })
+  }
+}
+
+/** Tells the cloud that this endpoint still uses its place in the room's conferences. */
+export async function keepAliveResourceAllocation(orvelleId: string, endpointId: string): Promise<void> {
+  const resources = documentAt('session-resources', orvelleId)
+  await updateDoc(resources, new FieldPath(endpointId, 'seen'), serverTimestamp())
+}
+
+/** Gives that place back. */
+export async function cleanupResourceAllocation(orvelleId: string, endpointId: string): Promise<void> {
+  try {
+    await updateDoc(documentAt('session-resources', orvelleId), new FieldPath(endpointId), deleteField())
+  } catch (error) {
+    const details = { orvelleId, endpointId, [errorTrackingKey]: error }
+    logger.error('Failed to delete resource allocation', details)
+  }
+}

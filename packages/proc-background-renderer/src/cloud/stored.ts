@@ -1,0 +1,9 @@
+import { collection, type CollectionReference, doc, type DocumentReference } from 'firebase/firestore'
+import { firestore } from './firebase-app.ts'
+
+/** A document of the cloud, with what it holds. */
+export const documentAt = <Content>(path: string, ...segments: string[]) =>
+  doc(firestore, path, ...segments) as DocumentReference<Content>
+
+export const collectionAt = <Content>(path: string, ...segments: string[]) =>
+  collection(firestore, path, ...segments) as CollectionReference<Content>
