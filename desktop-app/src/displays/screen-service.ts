@@ -1,4 +1,4 @@
-import type { Display, Point } from 'electron'
+import type { Display, Point, Screen } from 'electron'
 import type { ScreenService as Contract } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
@@ -7,15 +7,12 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
-import type { screen } from '@orvelle/shell/electron.ts'
 import { compareDisplays, judgeDisplays } from './display-change.ts'
 
 const logger = rootLogger.namespace('screen-service')
 /** Plugging a display in or out comes as a burst of events; the last one tells how things stand. */
 const settleMs = 1000
 const decisiveMetrics = ['bounds', 'scaleFactor', 'rotation']
-
-type Screen = Pick<typeof screen, 'getAllDisplays' | 'getPrimaryDisplay' | 'getDisplayNearestPoint' | 'on'>
 
 interface Change {
   removedDisplays: OrvelleDisplay[]
@@ -42,11 +39,11 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
       logger.info('Display added', { numDisplays: screen.getAllDisplays().length })
       this.#onChange({ removedDisplays: [], resizedDisplays: [] })
     })
-    screen.on('display-removed', (_event: unknown, display: Display) => {
+    screen.on('display-removed', (_event, display) => {
       logger.info('Display removed', { numDisplays: screen.getAllDisplays().length })
       this.#onChange({ removedDisplays: [this.#describe(display)], resizedDisplays: [] })
     })
-    screen.on('display-metrics-changed', (_event: unknown, display: Display, metrics: string[]) => {
+    screen.on('display-metrics-changed', (_event, display, metrics) => {
       logger.info('Display changed', { metrics: metrics.join(',') })
       const isResized = metrics.some((metric) => decisiveMetrics.includes(metric))
       this.#onChange({ removedDisplays: [], resizedDisplays: isResized ? [this.#describe(display)] : [] })
