@@ -12,6 +12,7 @@ import { app, BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
 import { handleDeepLinks } from './deep-links.ts'
 import { startEngineLog } from './engine-log.ts'
 import { loadInstallationSettings } from './installation-settings.ts'
+import { ownSignInKey } from './own-sign-in-key.ts'
 import { untilReady } from './ready-window.ts'
 import { RemoteControlProcess } from './remote-control-process.ts'
 import { endAfterStartFailure } from './start-failure.ts'
@@ -23,8 +24,9 @@ const logger = rootLogger.namespace('starter')
 /** Brings the application up, in the one order in which its parts can rely on each other. */
 export async function startMainProcess(): Promise<void> {
   applyUserDataFolder()
+  const { authEncryptionKey, ...settings } = loadInstallationSettings(app.getPath('userData'))
   provideInstallation(ipcMain, {
-    settings: loadInstallationSettings(app.getPath('userData')),
+    settings,
     osInfo: readOSInfo(os.release()),
     mainProcessId: process.pid,
   })
@@ -33,6 +35,8 @@ export async function startMainProcess(): Promise<void> {
   // Windows follow the scale of their display through their zoom.
   app.commandLine.appendSwitch('high-dpi-support', '1')
   app.commandLine.appendSwitch('force-device-scale-factor', '1')
+  // A teammate's voice must not wait for a click.
+  app.commandLine.appendSwitch('autoplay-policy', 'no-user-gesture-required')
   app.setAppLogsPath()
   logger.info('Starting orvelle', { version: ORVELLE_VERSION, packaged: app.isPackaged, usingArmTranslation: false })
   app.setAboutPanelOptions({ applicationVersion: VERSION_LABEL, version: `${BUILD_DATE} ${GIT_SHA.slice(0, 8)}` })
@@ -49,7 +53,9 @@ export async function startMainProcess(): Promise<void> {
 
   const { netLogger, windowCreationService } = await startServices()
   await RemoteControlProcess.start(windowCreationService)
-  const background = await windowCreationService.createBackgroundRenderer()
+  const background = await windowCreationService.createBackgroundRenderer(
+    authEncryptionKey ?? ownSignInKey(app.getPath('userData')),
+  )
   untilReady(background).catch(endAfterStartFailure)
 
   startUpdater()
