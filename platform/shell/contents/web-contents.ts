@@ -19,8 +19,8 @@ import { pagesOrigin } from '../pages.ts'
 import { nativeImage, type NativeImage } from '../parts/native-image.ts'
 import { focusedWindow } from '../windows/focus.ts'
 import { allContents } from './all-contents.ts'
-import { guardExit } from './guard-exit.ts'
 import { keyCommand, mouseCommand } from './input-commands.ts'
+import { askToClose, holdClosing } from './page-closing.ts'
 import { PageNavigation } from './page-navigation.ts'
 import { setPageZoom } from './page-zoom.ts'
 
@@ -180,7 +180,7 @@ export class WebContents extends EventEmitter {
 
   /** Asks the page and the application, which can both refuse. */
   close(): void {
-    void this.#order((session) => session.send('Page.close'))
+    askToClose(this).catch(() => {}) // It has gone by itself.
   }
 
   /** Closes the page without a question. */
@@ -217,7 +217,7 @@ export class WebContents extends EventEmitter {
       if (this.#zoomFactor !== 1) this.#zoom()
     })
     this.on('did-finish-load', () => void this.#findProcess(target))
-    guardExit(this, session)
+    holdClosing(this, session)
     const source = pageScript({ secret: this.#messages.secret, isDraggable, captionButtons })
     // A navigation that overtakes the answers can begin in a process without the script.
     await Promise.all([

@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { createCodec } from '../messages/create-codec.ts'
 import { pagesOrigin } from '../pages.ts'
-import { askBeforeLeaving } from './ask-before-leaving.ts'
 import { connectPage } from './connect-page.ts'
 import { dragWindow } from './drag-window.ts'
 import { drawCaptionButtons, type CaptionButtons } from './draw-caption-buttons.ts'
+import { holdClosing } from './hold-closing.ts'
 import { reportTitle } from './report-title.ts'
 import { tameKeys } from './tame-keys.ts'
 
@@ -23,7 +23,7 @@ export interface PageOptions {
  */
 export function pageScript({ secret, isDraggable, captionButtons }: PageOptions): string {
   const steps = [
-    `(${askBeforeLeaving})(ipc)`,
+    `(${holdClosing})(ipc)`,
     `(${tameKeys})(ipc)`,
     `(${reportTitle})(ipc)`,
     isDraggable && `(${dragWindow})(ipc)`,

@@ -4,7 +4,7 @@ import { WebContents } from '../contents/web-contents.ts'
 import { screen } from '../screen/screen.ts'
 import { allWindows } from './all-windows.ts'
 import { DesktopWindow } from './desktop-window.ts'
-import { focusedWindow } from './focus.ts'
+import { focusedWindow, moveFocus } from './focus.ts'
 import { WindowDrag, type DragStep } from './window-drag.ts'
 import { settingsOf, type WindowSettings } from './window-settings.ts'
 
@@ -71,6 +71,12 @@ export class BrowserWindow extends DesktopWindow {
 
   isDestroyed(): boolean {
     return this.#isDestroyed
+  }
+
+  override hide(): void {
+    super.hide()
+    // Without another window to go to, the desktop says nothing of the focus.
+    if (this.isFocused()) moveFocus(undefined)
   }
 
   isFocused(): boolean {

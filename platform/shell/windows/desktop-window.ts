@@ -4,6 +4,7 @@ import type { PageTarget } from '../engine/engine.ts'
 import { runtime } from '../engine/runtime.ts'
 import type { AtomName } from '../x11/x-display.ts'
 import { openWindow } from './open-window.ts'
+import { withinLimits } from './size-hints.ts'
 import { ResizeEdges } from './resize-edges.ts'
 import type { WindowSettings } from './window-settings.ts'
 import { XWindow } from './x-window.ts'
@@ -20,9 +21,9 @@ export class DesktopWindow extends EventEmitter {
   #window: XWindow | undefined
   #edges: ResizeEdges | undefined
   #isReadyToShow = false
+  /** Whether the window takes the focus when it first appears. */
+  #wantsFocus: boolean
   #states: ReadonlySet<AtomName> = new Set()
-  /** Where the desktop says the window is. */
-  #bounds: Rectangle
   /** What the last events were about. */
   #told: Rectangle
   /** Set while a wished place is on its way to the desktop: older news of it don't count. */
@@ -32,8 +33,8 @@ export class DesktopWindow extends EventEmitter {
   constructor(settings: WindowSettings) {
     super()
     this.settings = settings
-    this.#bounds = { ...settings.bounds }
-    this.#told = this.#bounds
+    this.#told = { ...settings.bounds }
+    this.#wantsFocus = settings.isShown
   }
 
   /** The window's id on the desktop; 0 until the engine has made it. */
@@ -42,6 +43,7 @@ export class DesktopWindow extends EventEmitter {
   }
 
   show(): void {
+    this.#wantsFocus = true
     this.showInactive()
     this.focus()
   }
@@ -56,6 +58,7 @@ export class DesktopWindow extends EventEmitter {
   hide(): void {
     if (!this.settings.isShown) return
     this.settings.isShown = false
+    clearTimeout(this.#wish)
     if (this.#isReadyToShow) this.#window?.withdraw()
     this.emit('hide')
   }
@@ -98,13 +101,13 @@ export class DesktopWindow extends EventEmitter {
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
-    Object.assign(this.settings.bounds, bounds)
-    this.#expectBounds()
+    this.settings.bounds = withinLimits({ ...this.settings.bounds, ...bounds }, this.settings)
     // The limits of a window of fixed size go with it.
-    this.change((window) => {
-      window.setSizeLimits(this.settings)
-      window.moveResize(this.settings.bounds)
-    })
+    this.change((window) => window.setSizeLimits(this.settings))
+    // A hidden window appears at its place.
+    if (!this.settings.isShown) return
+    this.#expectBounds()
+    this.change((window) => window.moveResize(this.settings.bounds))
   }
 
   /** Carries a setting out, if the window is there already; if not, it appears with it. */
@@ -146,8 +149,9 @@ export class DesktopWindow extends EventEmitter {
     this.fitEdges()
     window.once('appeared', () => {
       this.#isReadyToShow = true
-      if (this.settings.isShown) this.#appear(window)
-      else window.withdraw()
+      if (!this.settings.isShown) return window.withdraw()
+      this.#appear(window)
+      if (this.#wantsFocus && this.settings.isFocusable) window.activate()
     })
   }
 
@@ -165,15 +169,15 @@ export class DesktopWindow extends EventEmitter {
   #expectBounds(): void {
     clearTimeout(this.#wish)
     this.#wish = setTimeout(() => {
-      // The desktop had its own idea.
+      // The desktop had its own idea, or no news.
       this.#wish = undefined
-      this.#moved(this.#bounds)
+      void this.#window?.readBounds()
     }, restMs)
   }
 
   #moved(now: Rectangle): void {
-    this.#bounds = now
-    if (!this.#isReadyToShow) return // The engine begins somewhere else.
+    // The engine begins somewhere else, and a hidden window isn't anywhere.
+    if (!this.#isReadyToShow || !this.settings.isShown) return
     const { bounds: wished } = this.settings
     if (this.#wish && !isSame(now, wished)) return
     clearTimeout(this.#wish)

@@ -14,22 +14,26 @@ export function focusedWindow(): BrowserWindow | undefined {
 export async function watchFocus(x: XDisplay): Promise<void> {
   const read = async () => {
     const [id] = await x.numbers(x.root, '_NET_ACTIVE_WINDOW')
-    const now = id ? [...allWindows.values()].find(({ desktopId }) => desktopId === id) : undefined
-    if (now === focused) return
-    const before = focused
-    focused = now
-    for (const [window, event] of [
-      [before, 'blur'],
-      [now, 'focus'],
-    ] as const) {
-      if (!window || window.isDestroyed()) continue
-      window.emit(event)
-      app.emit(`browser-window-${event}`, {}, window)
-    }
+    moveFocus(id ? [...allWindows.values()].find(({ desktopId }) => desktopId === id) : undefined)
   }
   const active = x.atom('_NET_ACTIVE_WINDOW')
   x.watch(x.root, x.client.eventMask.PropertyChange!, ({ name, atom }) => {
     if (name === 'PropertyNotify' && atom === active) void read()
   })
   await read()
+}
+
+/** Tells the old and the new window. */
+export function moveFocus(now: BrowserWindow | undefined): void {
+  const before = focused
+  if (now === before) return
+  focused = now
+  tell(before, 'blur')
+  tell(now, 'focus')
+}
+
+function tell(window: BrowserWindow | undefined, event: 'blur' | 'focus'): void {
+  if (!window || window.isDestroyed()) return
+  window.emit(event)
+  app.emit(`browser-window-${event}`, {}, window)
 }

@@ -1,3 +1,4 @@
+import type { Rectangle } from 'electron'
 import type { WindowSettings } from './window-settings.ts'
 
 const userPlacedIt = 1 | 2
@@ -35,4 +36,15 @@ export function sizeHints({ bounds, isResizable, minimum, maximum, aspectRatio, 
     ...[aspectExempt.width, aspectExempt.height],
     staticGravity,
   ]
+}
+
+/** The place that a window of those limits takes instead of a wished one. */
+export function withinLimits(bounds: Rectangle, { isResizable, minimum, maximum }: Limits): Rectangle {
+  if (!isResizable) return bounds // Only the user can't resize it.
+  const limit = (wish: number, least: number, most: number) => Math.max(least, most > 0 ? Math.min(wish, most) : wish)
+  return {
+    ...bounds,
+    width: limit(bounds.width, minimum.width, maximum.width),
+    height: limit(bounds.height, minimum.height, maximum.height),
+  }
 }

@@ -145,7 +145,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
 
   async #hear({ name, atom }: X11Event): Promise<void> {
     if (name === 'MapNotify') this.emit('appeared')
-    else if (name === 'ConfigureNotify') await this.#readBounds()
+    else if (name === 'ConfigureNotify') await this.readBounds()
     else if (name !== 'PropertyNotify') return
     else if (atom === this.#x.atom('_NET_WM_STATE')) {
       const states = await this.#x.numbers(this.id, '_NET_WM_STATE')
@@ -159,7 +159,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     }
   }
 
-  async #readBounds(): Promise<void> {
+  /** Tells where the window is now. */
+  async readBounds(): Promise<void> {
     const { client, root } = this.#x
     const [size, place] = await Promise.all([
       ask<{ width: number; height: number }>((answer) => client.GetGeometry(this.id, answer)),
