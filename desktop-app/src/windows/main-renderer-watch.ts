@@ -18,8 +18,8 @@ export class MainRendererWatch {
   async #check(): Promise<void> {
     // The background process names itself a while after its page has loaded.
     if (!this.#client && getWebContentsRegistry().get('main') === undefined) return
-    this.#client ??= mainClient()
     try {
+      this.#client ??= mainClient()
       await this.#client.healthCheck()
     } catch {
       logger.error('Main renderer is unresponsive')
