@@ -240,7 +240,6 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
       clearTimeout(timer)
       this.#closing.delete(id)
     })
-    window.webContents.closeDevTools()
     window.hide()
     window.close()
   }
