@@ -19,6 +19,8 @@ import { pagesOrigin } from '../pages.ts'
 import { nativeImage, type NativeImage } from '../parts/native-image.ts'
 import { focusedWindow } from '../windows/focus.ts'
 import { allContents } from './all-contents.ts'
+import { openDevToolsWindow } from './dev-tools-window.ts'
+import { followTheme } from './follow-theme.ts'
 import { keyCommand, mouseCommand } from './input-commands.ts'
 import { askToClose, holdClosing } from './page-closing.ts'
 import { PageNavigation } from './page-navigation.ts'
@@ -48,6 +50,8 @@ export class WebContents extends EventEmitter {
   readonly #target: Promise<PageTarget>
   readonly #ends: (() => void)[] = []
   #windowOpenHandler: WindowOpenHandler | undefined
+  /** The developer tools' target. */
+  #tools: Promise<string> | undefined
   #title = ''
   #zoomFactor: number
   #processId = 0
@@ -151,6 +155,17 @@ export class WebContents extends EventEmitter {
   delete = () => this.#edit('Delete')
   selectAll = () => this.#edit('SelectAll')
 
+  openDevTools({ title }: { title?: string } = {}): void {
+    this.#tools ??= this.#target.then(({ id }) => openDevToolsWindow(id, title))
+    this.#tools.catch((error: unknown) => console.warn('The developer tools could not be opened', error))
+  }
+
+  closeDevTools(): void {
+    const closing = this.#tools?.then((id) => runtime().engine.closeTarget(id))
+    closing?.catch(() => {}) // The user has closed them already.
+    this.#tools = undefined
+  }
+
   /** 0 until the first page has loaded. */
   getOSProcessId(): number {
     return this.#processId
@@ -211,7 +226,8 @@ export class WebContents extends EventEmitter {
       this.#windowOpenHandler?.({ url, frameName: windowName, features, disposition: 'new-window', referrer })
     })
     session.events.once('ended', () => this.end())
-    this.#ends.push(runtime().engine.watchCrash(id, (details) => this.#crashed(details)))
+    const endWatch = runtime().engine.watchCrash(id, (details) => this.#crashed(details))
+    this.#ends.push(endWatch, followTheme(session))
     this.on('did-navigate', () => {
       this.#isCrashed = false
       if (this.#zoomFactor !== 1) this.#zoom()

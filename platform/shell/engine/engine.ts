@@ -3,6 +3,7 @@ import { EventEmitter, once } from 'node:events'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
+import { pagesOrigin } from '../pages.ts'
 import { DevTools, type DevToolsSession } from './dev-tools.ts'
 import { engineSwitches } from './switches.ts'
 
@@ -96,6 +97,10 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: 'browser', exclude: true }, { type: 'tab', exclude: true }, {}],
+    })
+    void browser.send('Browser.grantPermissions', {
+      origin: pagesOrigin,
+      permissions: ['audioCapture', 'videoCapture', 'speakerSelection', 'notifications', 'clipboardSanitizedWrite'],
     })
     await this.#extension('plain-windows')
   }

@@ -1,6 +1,8 @@
 import type { BrowserWindowConstructorOptions, Rectangle, Size } from 'electron'
 import { app } from '../app/app.ts'
 import { WebContents } from '../contents/web-contents.ts'
+import type { KeyStroke } from '../parts/accelerator.ts'
+import { runAccelerator } from '../parts/menu.ts'
 import { screen } from '../screen/screen.ts'
 import { allWindows } from './all-windows.ts'
 import { DesktopWindow } from './desktop-window.ts'
@@ -205,9 +207,15 @@ export class BrowserWindow extends DesktopWindow {
     this.change((window) => window.setOpacity(this.settings.opacity))
   }
 
+  setHasShadow(hasShadow: boolean): void {
+    this.settings.hasShadow = hasShadow
+    this.change((window) => window.setShadow(hasShadow))
+  }
+
   setIgnoreMouseEvents(isClickThrough: boolean): void {
     this.settings.isClickThrough = isClickThrough
     this.change((window) => window.setClickThrough(isClickThrough))
+    void this.hideSheet()
   }
 
   setShape(shape: readonly Rectangle[]): void {
@@ -232,6 +240,7 @@ export class BrowserWindow extends DesktopWindow {
     })
     contents.on('kept', () => this.emit('kept'))
     contents.on('page-title-updated', (_event, title: string) => this.setTitle(title))
+    contents.ipc.on('shell:key', (_event, stroke: KeyStroke) => runAccelerator(stroke, this))
     contents.ipc.on('shell:drag', (_event, step: DragStep) => void drag.take(step))
     contents.ipc.on('shell:caption', (_event, button: string) => {
       if (button === 'close') this.close()

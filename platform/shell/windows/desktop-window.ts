@@ -134,6 +134,16 @@ export class DesktopWindow extends EventEmitter {
     else this.#edges = undefined
   }
 
+  /**
+   * Without a compositor nothing is see-through: a window that only draws over the desktop would cover it. Such a window
+   * stays away, unless its shape says what there is of it.
+   */
+  protected async hideSheet(): Promise<void> {
+    const { isTransparent, isClickThrough, shape } = this.settings
+    if (!isTransparent || !isClickThrough || shape.length > 0 || !this.#isReadyToShow) return
+    if (!(await runtime().x.hasCompositor())) this.#window?.withdraw()
+  }
+
   protected end(): void {
     clearTimeout(this.#wish)
     for (const timer of this.#ends.values()) clearTimeout(timer)
@@ -164,6 +174,7 @@ export class DesktopWindow extends EventEmitter {
     window.setClickThrough(settings.isClickThrough)
     if (settings.shape.length > 0) window.setShape(settings.shape)
     window.setOpacity(settings.opacity)
+    void this.hideSheet()
   }
 
   #expectBounds(): void {

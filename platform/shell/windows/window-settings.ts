@@ -19,6 +19,7 @@ export interface WindowSettings {
   level: 'normal' | 'floating' | 'pop-up-menu'
   isClickThrough: boolean
   opacity: number
+  hasShadow: boolean
   /** The only parts that are there; none means the whole window. */
   shape: readonly Rectangle[]
   /** 0 is no limit. */
@@ -61,6 +62,7 @@ export function settingsOf(options: BrowserWindowConstructorOptions, workArea: R
     level: options.alwaysOnTop ? 'floating' : 'normal',
     isClickThrough: false,
     opacity: options.opacity ?? 1,
+    hasShadow: options.hasShadow ?? true,
     shape: [],
     minimum: { width: options.minWidth ?? 0, height: options.minHeight ?? 0 },
     maximum: { width: options.maxWidth ?? 0, height: options.maxHeight ?? 0 },

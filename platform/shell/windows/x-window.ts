@@ -38,6 +38,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.setFocusable(settings.isFocusable)
     if (!settings.isFramed) this.#keep('_MOTIF_WM_HINTS', { type: '_MOTIF_WM_HINTS', value: noDecorations })
     this.setSizeLimits(settings)
+    this.setShadow(settings.hasShadow)
     // Appearing takes no focus; a window that wants it asks for it.
     x.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0])
     const states = [
@@ -76,6 +77,11 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
 
   setOpacity(opacity: number): void {
     this.#x.setNumbers(this.id, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [Math.round(opacity * 0xffffffff)])
+  }
+
+  /** Compositors that draw shadows know this property. */
+  setShadow(hasShadow: boolean): void {
+    this.#x.setNumbers(this.id, '_COMPTON_SHADOW', 'CARDINAL', [Number(hasShadow)])
   }
 
   /** An empty input region lets the pointer reach what lies below. */
@@ -144,7 +150,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   async #hear({ name, atom }: X11Event): Promise<void> {
-    if (name === 'MapNotify') this.emit('appeared')
+    if (name === 'DestroyNotify') this.end()
+    else if (name === 'MapNotify') this.emit('appeared')
     else if (name === 'ConfigureNotify') await this.readBounds()
     else if (name !== 'PropertyNotify') return
     else if (atom === this.#x.atom('_NET_WM_STATE')) {

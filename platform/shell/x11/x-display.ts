@@ -19,6 +19,7 @@ const atomNames = [
   'WM_TRANSIENT_FOR',
   'WM_WINDOW_ROLE',
   'WINDOW',
+  '_COMPTON_SHADOW',
   '_MOTIF_WM_HINTS',
   '_NET_ACTIVE_WINDOW',
   '_NET_CLIENT_LIST_STACKING',
@@ -134,6 +135,12 @@ export class XDisplay {
 
   setNumbers(window: number, name: AtomName, type: AtomName, values: readonly number[]): void {
     this.setProperty(window, name, type, values)
+  }
+
+  /** Whether windows can be see-through. */
+  async hasCompositor(): Promise<boolean> {
+    const selection = this.atom('_NET_WM_CM_S0')
+    return (await ask<number>((answer) => this.client.GetSelectionOwner(selection, answer))) !== 0
   }
 
   /** Asks the window manager for something about a window. */

@@ -1,0 +1,14 @@
+import { runtime } from '../engine/runtime.ts'
+import { nextWindow } from '../windows/next-window.ts'
+import { XWindow } from '../windows/x-window.ts'
+
+/** Opens the engine's developer tools for a page, in a window of their own, and answers their target's id. */
+export async function openDevToolsWindow(targetId: string, title: string | undefined): Promise<string> {
+  const { engine, x } = runtime()
+  const opened = nextWindow(x, /^chromium/)
+  const tools = await engine.devTools.browser.send('Target.openDevTools', { targetId })
+  const window = new XWindow(x, await opened)
+  if (title) window.setTitle(title)
+  window.setOpacity(1)
+  return tools.targetId
+}

@@ -1,0 +1,14 @@
+import type { DevToolsSession } from '../engine/dev-tools.ts'
+import { nativeTheme } from '../parts/native-theme.ts'
+
+/** Gives a page the application's light or dark colours, until the returned function is called. */
+export function followTheme(session: DevToolsSession): () => void {
+  const apply = () => {
+    const value = nativeTheme.shouldUseDarkColors ? 'dark' : 'light'
+    const media = { features: [{ name: 'prefers-color-scheme', value }] }
+    session.send('Emulation.setEmulatedMedia', media).catch(() => {}) // The page has gone.
+  }
+  apply()
+  nativeTheme.on('updated', apply)
+  return () => nativeTheme.off('updated', apply)
+}
