@@ -15,6 +15,7 @@ const projectNamed = (projectId: string) => ({
  */
 const table = {
   cloudPort: [21080, 'port of the local cloud on this machine; 0 uses the Firebase project named below'],
+  localServicesFolder: ['', 'folder with the data of the local services; empty for one beside the application data'],
   firebaseProject: [
     projectNamed('orvelle'),
     'public configuration of the production project, as the Firebase console shows it',

@@ -1,0 +1,91 @@
+import { spawnSync } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Application } from './application.ts'
+
+let screen: VirtualDisplay
+beforeAll(async () => (screen = await startVirtualDisplay()))
+afterAll(() => screen.stop())
+
+const isStarted = 'Window is ready to receive commands name="background-renderer"'
+
+async function startApplication(args: string[] = [], folder?: string): Promise<Application> {
+  return Application.start({ ...screen, args, folder })
+}
+
+/** As a user quits: by the close control of the Main Menu. */
+async function quit(application: Application): Promise<void> {
+  await (await application.page('settings')).getByRole('button', { name: 'Close' }).click()
+}
+
+test('a start brings up the Main Menu; its close control ends everything with exit code 0', async () => {
+  const application = await startApplication()
+  await application.logged(isStarted)
+  expect(application.processes()).not.toEqual([])
+  await quit(application)
+  expect(await application.ended).toBe(0)
+  expect(application.processes()).toEqual([])
+})
+
+test('when the main process is killed, nothing of the browser is left a second later', async () => {
+  const application = await startApplication()
+  await application.logged(isStarted)
+  await application.kill()
+  await sleep(1000)
+  expect(application.processes()).toEqual([])
+})
+
+test('a second start hands its link to the first, also before that one is ready, and leaves', async () => {
+  const first = await startApplication()
+  for (const link of ['orvelle://invite/host/room/early', 'orvelle://auth/secret-token']) {
+    const second = await startApplication([link], first.folder)
+    expect(await second.ended).toBe(0)
+    await first.logged(isStarted)
+  }
+  await first.logged('customUrl="orvelle://invite/host/room/early"')
+  await first.logged('customUrl="orvelle://auth"')
+  expect(await first.log()).not.toContain('secret-token')
+})
+
+test('the remote-control process comes back each time that it dies', async () => {
+  const application = await startApplication()
+  await application.logged(isStarted)
+  for (let crashes = 1; crashes <= 5; crashes++) {
+    await application.crash('remote-control')
+    await application.logged('Window is ready to receive commands name="remote-control-process"', crashes + 1)
+  }
+  await quit(application)
+  expect(await application.ended).toBe(0)
+})
+
+test('without its background process the application quits at the second request', async () => {
+  const application = await startApplication()
+  await application.logged(isStarted)
+  await application.crash('background-renderer')
+  await quit(application)
+  await quit(application)
+  expect(await application.ended).toBe(0)
+})
+
+test('a quit during the start ends the start', async () => {
+  const application = await startApplication()
+  await application.logged('New window created name="remote-control-process"')
+  await application.kill('SIGTERM')
+  expect(await application.ended).toBe(0)
+  expect(application.processes()).toEqual([])
+})
+
+test('displays that come, go and change during use are followed', async () => {
+  const application = await startApplication()
+  await application.logged(isStarted)
+  const monitors = (...words: string[]) => spawnSync('xrandr', ['-d', screen.display, ...words])
+  monitors('--setmonitor', 'left', '800/200x900/225+0+0', 'screen')
+  monitors('--setmonitor', 'right', '800/200x900/225+800+0', 'none')
+  await application.logged('Display added')
+  monitors('--delmonitor', 'right')
+  await application.logged('Display removed')
+  monitors('--delmonitor', 'left')
+  await quit(application)
+  expect(await application.ended).toBe(0)
+})

@@ -1,0 +1,21 @@
+import { spawn } from 'node:child_process'
+import path from 'node:path'
+import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
+import { app } from '@orvelle/shell/electron.ts'
+
+/** Starts the services that this machine needs for itself, or joins those that another instance has started. */
+export function startLocalServices(settings: InstallationSettings): void {
+  const { cloudPort, localServicesFolder } = settings
+  const folder = localServicesFolder || path.join(app.getPath('appData'), app.getName(), 'services')
+  if (cloudPort !== 0) startService('cloud', `--folder=${folder}`, `--port=${cloudPort}`)
+}
+
+function startService(name: string, ...options: string[]): void {
+  const program = path.join(import.meta.dirname, '../services', name, 'start.ts')
+  // It ends by itself some time after its standard input has closed with this process.
+  const service = spawn(process.execPath, [program, ...options], {
+    stdio: ['pipe', 'inherit', 'inherit'],
+    detached: true, // An interrupt at the terminal is for the application, whose pages still write while it ends.
+  })
+  service.once('error', (error) => console.error(`The local service ${name} can't be started:`, error))
+}
