@@ -1,9 +1,9 @@
 import path from 'node:path'
-import { type InstallationSettings, readInstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
+import { readInstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { readJsonFile } from './read-json-file.ts'
 
 /** Reads `settings.json` and the environment; throws an error that names whatever is wrong in them. */
-export function loadInstallationSettings(userDataFolder: string): InstallationSettings {
+export function loadInstallationSettings(userDataFolder: string) {
   const file = path.join(userDataFolder, 'settings.json')
   return readInstallationSettings(readJsonFile(file) ?? {}, process.env)
 }

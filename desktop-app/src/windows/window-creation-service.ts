@@ -2,12 +2,14 @@ import assert from 'node:assert'
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
 import type { WindowCreationService as Contract } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import type { WebContentsNames } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
 import { ChatWindow } from './chat/chat-window.ts'
 import { hiddenProcesses, windowKinds } from './kinds/window-kinds.ts'
 import { MainRendererWatch } from './main-renderer-watch.ts'
+import type { WindowStep } from './kinds/window-steps.ts'
 import type { WindowHandle } from './window-handle.ts'
 import { WindowMaker } from './window-maker.ts'
 import { WindowManager } from './window-manager.ts'
@@ -56,8 +58,12 @@ export class WindowCreationService implements Hosted<Contract> {
     await browserWindow.loadURL('chrome://webrtc-internals')
   }
 
-  async createBackgroundRenderer(): Promise<WindowHandle> {
-    const handle = await this.#maker.make('background-renderer', hiddenProcesses['background-renderer'])
+  /** Only this window's page can ask for the key of the stored sign-in. */
+  async createBackgroundRenderer(signInKey: string): Promise<WindowHandle> {
+    const handOverKey: WindowStep = ({ window }) =>
+      window.webContents.ipc.on(signInKeyChannel, (event) => (event.returnValue = signInKey))
+    const plan = { ...hiddenProcesses['background-renderer'], beforeLoad: [handOverKey] }
+    const handle = await this.#maker.make('background-renderer', plan)
     new MainRendererWatch().start()
     return handle
   }

@@ -14,6 +14,7 @@ import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { startCloudServices } from './cloud/start-cloud-services.ts'
 import { ScreenBounds } from './display/screen-bounds.ts'
 import { startingDisplay } from './display/starting-display.ts'
 import { FrontendController } from './frontend/frontend-controller.ts'
@@ -37,6 +38,7 @@ export async function startBackground(): Promise<void> {
   registry.add('main', ownId)
   registry.add('db', ownId)
 
+  startCloudServices(options)
   registerProxy(featureFlags, FeatureFlagsService.instance())
   registerProxy(localStorageService, localStorage)
   registerProxy<Pick<Main, 'healthCheck'>>(main, { healthCheck: () => true })
