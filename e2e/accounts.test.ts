@@ -15,8 +15,8 @@ const patience = { timeout: 15_000 }
 
 /** An application of its own for each name; started again with the same folder it is the same installation. */
 async function open(display: string, folder: string, name: string): Promise<Person> {
-  const env = { ORVELLE_CLOUD_PORT: String(port) }
-  return Person.at(await Application.start({ display, folder: path.join(folder, name), env }))
+  const env = { ORVELLE_LOCAL_SERVICES_FOLDER: path.join(folder, 'cloud') }
+  return Person.at(await Application.start({ display, folder: path.join(folder, name), cloudPort: port, env }))
 }
 
 const signUp = (person: Person, name: string) =>
@@ -117,7 +117,8 @@ test('two people find each other in a room, call each other, and find everything
   await expect.poll(isCancelled, patience).toBe(false)
 
   // Everything ends without warning and is there again.
-  await Promise.all([ann.application.kill(), bob.application.kill(), cloud.kill()])
+  await Promise.all([ann.application.kill(), bob.application.kill()])
+  await cloud.kill()
   cloud = await startLocalCloud(path.join(folder, 'cloud'), port)
   ;[ann, bob] = await Promise.all([open(here, folder, 'ann'), open(there, folder, 'bob')])
   for (const [person, user] of [

@@ -31,8 +31,8 @@ async function start() {
   await mkdir(programs)
   await writeFile(path.join(programs, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${opened}\n`)
   await chmod(path.join(programs, 'xdg-open'), 0o700)
-  const env = { ORVELLE_CLOUD_PORT: String(port), PATH: `${programs}:${process.env.PATH}` }
-  const person = await Person.at(await Application.start({ display, env }))
+  const env = { ORVELLE_LOCAL_SERVICES_FOLDER: folder, PATH: `${programs}:${process.env.PATH}` }
+  const person = await Person.at(await Application.start({ display, cloudPort: port, env }))
   const address = `http://127.0.0.1:${port}`
   return { cloud, person, address, openedPage: () => readFile(opened, 'utf8').catch(() => '') }
 }

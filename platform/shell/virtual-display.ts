@@ -56,6 +56,7 @@ async function dressed(display: string): Promise<void> {
   const client = await new Promise<X11Client>((resolve, reject) => {
     x11.createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected.client)))
   })
+  client.atoms = { ...client.atoms } // The library shares them, but each display numbers its own.
   try {
     for (const selection of ['WM_S0', '_NET_WM_CM_S0']) {
       const atom = await new Promise<number>((resolve) => client.InternAtom(false, selection, (_, id) => resolve(id)))
