@@ -19,16 +19,19 @@ import { pagesOrigin } from '../pages.ts'
 import { nativeImage, type NativeImage } from '../parts/native-image.ts'
 import { focusedWindow } from '../windows/focus.ts'
 import { allContents } from './all-contents.ts'
+import { answerPauses } from './answer-pauses.ts'
 import { openDevToolsWindow } from './dev-tools-window.ts'
 import { followTheme } from './follow-theme.ts'
 import { keyCommand, mouseCommand } from './input-commands.ts'
 import { askToClose, holdClosing } from './page-closing.ts'
 import { PageNavigation } from './page-navigation.ts'
 import { setPageZoom } from './page-zoom.ts'
+import { sharedStorage } from './shared-storage.ts'
 
 export interface ContentsOptions {
   /** A page of the shell's own, of which the application knows nothing. */
   isInternal?: boolean
+  isTransparent?: boolean
   /** The shell moves the window by its page. */
   isDraggable?: boolean
   captionButtons?: CaptionButtons
@@ -218,8 +221,9 @@ export class WebContents extends EventEmitter {
     this.removeAllListeners()
   }
 
-  async #prepare(target: PageTarget, { isDraggable = false, captionButtons }: ContentsOptions): Promise<PageTarget> {
+  async #prepare(target: PageTarget, options: ContentsOptions): Promise<PageTarget> {
     const { id, session } = target
+    const { isInternal, isTransparent = false, isDraggable = false, captionButtons } = options
     session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
       const referrer = { url: this.getURL(), policy: 'strict-origin-when-cross-origin' } as const
       const features = windowFeatures.join()
@@ -234,12 +238,14 @@ export class WebContents extends EventEmitter {
     })
     this.on('did-finish-load', () => void this.#findProcess(target))
     holdClosing(this, session)
-    const source = pageScript({ secret: this.#messages.secret, isDraggable, captionButtons })
+    const source = pageScript({ secret: this.#messages.secret, isTransparent, isDraggable, captionButtons })
     // A navigation that overtakes the answers can begin in a process without the script.
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
       this.#navigation.follow(target),
+      isTransparent && answerPauses(session, (request) => this.#messages.answerNow(request)),
+      isTransparent && !isInternal && sharedStorage().then((storage) => storage.serve(this)),
       session.send('Runtime.runIfWaitingForDebugger'),
     ])
     return target

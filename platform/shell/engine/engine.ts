@@ -124,6 +124,14 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     return { ...target, tab: isTransparent ? undefined : made }
   }
 
+  /** Opens a page that is never shown. */
+  async openHiddenPage(): Promise<PageTarget> {
+    const { browser } = this.devTools
+    const { targetId: id } = await browser.send('Target.createTarget', { url: '', hidden: true, background: true })
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId: id, flatten: true })
+    return { id, session: this.devTools.session(sessionId), tab: undefined }
+  }
+
   async closeTarget(targetId: string): Promise<void> {
     await this.devTools.browser.send('Target.closeTarget', { targetId })
   }

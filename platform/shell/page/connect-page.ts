@@ -1,16 +1,19 @@
+import type { AskAtOnce } from './ask-at-once.ts'
 import type { Codec } from '../messages/create-codec.ts'
 
-type Listener = (event: object, ...args: unknown[]) => void
+type Listener = (event: object, ...args: never[]) => void
 
 /** What the page's other helpers use of it. */
 export interface PageIpc {
+  on(channel: string, listener: (event: object, ...args: never[]) => void): unknown
   send(channel: string, ...args: unknown[]): void
+  sendSync(channel: string, ...args: unknown[]): unknown
 }
 
 /**
  * Gives a page its `ipcRenderer`, before any of the page's own scripts runs.
  */
-export function connectPage(codec: Codec, secret: string): PageIpc {
+export function connectPage(codec: Codec, secret: string, ask: AskAtOnce): PageIpc {
   const listeners = new Map<string, { listener: Listener; isOnce: boolean }[]>()
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const ports = new Map<number, MessagePort>()
@@ -50,7 +53,7 @@ export function connectPage(codec: Codec, secret: string): PageIpc {
       for (const entry of [...(listeners.get(channel) ?? [])]) {
         if (entry.isOnce) ipcRenderer.off(channel, entry.listener)
         try {
-          entry.listener(event, ...args)
+          entry.listener(event, ...(args as never[]))
         } catch (error) {
           reportError(error)
         }
@@ -106,15 +109,7 @@ export function connectPage(codec: Codec, secret: string): PageIpc {
         calls.set(call, { resolve, reject })
       })
     },
-    sendSync(channel: string, ...args: unknown[]) {
-      const request = new XMLHttpRequest()
-      request.open('POST', '/shell/answer-now', false)
-      request.setRequestHeader('x-secret', secret)
-      // Bytes travel as text: a synchronous request can't ask for an array buffer.
-      request.overrideMimeType('text/plain; charset=x-user-defined')
-      request.send(codec.encode([channel, args]))
-      return codec.decode(Uint8Array.from(request.responseText, (letter) => letter.charCodeAt(0)))
-    },
+    sendSync: (channel: string, ...args: unknown[]) => codec.decode(ask(codec.encode([channel, args]))),
     postMessage(channel: string, message: unknown, transfer: MessagePort[] = []) {
       // The main process counts the ports that it hands out upwards.
       const ids = transfer.map(() => --lastPort)

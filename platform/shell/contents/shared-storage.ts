@@ -1,0 +1,59 @@
+import { once } from 'node:events'
+import { runtime } from '../engine/runtime.ts'
+import { pagesOrigin } from '../pages.ts'
+import { WebContents } from './web-contents.ts'
+
+/** The local storage of the application's pages, for those windows that the engine gives none. */
+class SharedStorage {
+  readonly #keeper: WebContents
+  readonly #pages = new Set<WebContents>()
+  #items = new Map<string, string>()
+
+  private constructor(keeper: WebContents) {
+    this.#keeper = keeper
+    keeper.ipc.on('storage', (_event, items: Map<string, string>) => {
+      const gone = [...this.#items.keys()].filter((key) => !items.has(key))
+      this.#items = items
+      for (const key of gone) this.#tell(undefined, key, null)
+    })
+    keeper.ipc.on('stored', (_event, key: string, value: string | null) => this.#change(undefined, key, value))
+  }
+
+  /** Starts the hidden page that has the real storage. */
+  static async open(): Promise<SharedStorage> {
+    const target = runtime().engine.openHiddenPage()
+    const keeper = new WebContents(target, { isInternal: true })
+    const storage = new SharedStorage(keeper)
+    await Promise.all([once(keeper.ipc, 'storage'), keeper.loadURL(`${pagesOrigin}/shell/storage.html`)])
+    return storage
+  }
+
+  /** Gives a page the storage until it ends. */
+  serve(page: WebContents): void {
+    this.#pages.add(page)
+    page.once('destroyed', () => this.#pages.delete(page))
+    page.ipc.on('shell:storage', (event) => (event.returnValue = this.#items))
+    page.ipc.on('shell:store', (_event, key: string, value: string | null) => {
+      this.#change(page, key, value)
+      this.#keeper.send('store', key, value)
+    })
+  }
+
+  #change(author: WebContents | undefined, key: string, value: string | null): void {
+    if (value === null) this.#items.delete(key)
+    else this.#items.set(key, value)
+    this.#tell(author, key, value)
+  }
+
+  #tell(author: WebContents | undefined, key: string, value: string | null): void {
+    for (const page of this.#pages) if (page !== author) page.send('shell:stored', key, value)
+  }
+}
+
+let shared: Promise<SharedStorage> | undefined
+
+/** Opens at first use. */
+export function sharedStorage(): Promise<SharedStorage> {
+  shared ??= SharedStorage.open()
+  return shared
+}

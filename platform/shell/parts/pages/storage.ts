@@ -1,0 +1,16 @@
+// Out of sight: shows the main process the storage that the application's pages share, and writes into it.
+import type { IpcRenderer } from 'electron'
+
+const { ipcRenderer } = globalThis as unknown as { ipcRenderer: IpcRenderer }
+
+const show = () => ipcRenderer.send('storage', new Map(Object.entries(localStorage)))
+
+addEventListener('storage', ({ key, newValue }) => {
+  if (key === null) show()
+  else ipcRenderer.send('stored', key, newValue)
+})
+ipcRenderer.on('store', (_event, key: string, value: string | null) => {
+  if (value === null) localStorage.removeItem(key)
+  else localStorage.setItem(key, value)
+})
+show()
