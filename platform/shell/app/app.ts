@@ -9,6 +9,7 @@ import { startParts } from '../parts/start-parts.ts'
 import { screen } from '../screen/screen.ts'
 import { allWindows } from '../windows/all-windows.ts'
 import { watchFocus } from '../windows/focus.ts'
+import { keepPopupsOnTop } from '../windows/keep-popups-on-top.ts'
 import { CommandLine } from './command-line.ts'
 import { InstanceLock, type SecondInstance } from './instance-lock.ts'
 import { defaultPath, type PathName } from './paths.ts'
@@ -139,6 +140,7 @@ class App extends EventEmitter {
   }
 
   async #start(): Promise<void> {
+    for (const signal of ['SIGHUP', 'SIGINT', 'SIGTERM'] as const) process.on(signal, () => this.quit())
     const userData = this.getPath('userData')
     if (!this.#lock) {
       const lock = new InstanceLock(userData)
@@ -147,6 +149,7 @@ class App extends EventEmitter {
     }
     const { engine, x } = await startRuntime(userData, this.commandLine.toArguments())
     await Promise.all([screen.connect(x), watchFocus(x), startParts(x)])
+    keepPopupsOnTop(x)
     engine.once('ended', () => {
       if (this.#isQuitting) return
       console.error('The engine has ended, and the application with it')

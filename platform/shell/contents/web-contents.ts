@@ -183,6 +183,11 @@ export class WebContents extends EventEmitter {
     return this.#isDestroyed
   }
 
+  /** Gives the page the keyboard of its window. */
+  focus(): void {
+    void this.#order((session) => session.send('Page.bringToFront'))
+  }
+
   isFocused(): boolean {
     return focusedWindow()?.webContents === this
   }

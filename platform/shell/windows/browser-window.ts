@@ -26,6 +26,7 @@ export class BrowserWindow extends DesktopWindow {
     const overlay = options.titleBarOverlay === true ? {} : options.titleBarOverlay || undefined
     const { color = '#fff', symbolColor = '#000', height = 32 } = overlay ?? {}
     this.webContents = new WebContents(this.open(), {
+      isTransparent,
       // The engine itself moves transparent windows.
       isDraggable: !isFramed && !isTransparent,
       captionButtons: overlay && { color, symbolColor, height, isMaximizable, isMinimizable },
@@ -185,6 +186,11 @@ export class BrowserWindow extends DesktopWindow {
     return this.settings.level !== 'normal'
   }
 
+  /** On the upper of the two levels above ordinary windows. */
+  isPopup(): boolean {
+    return this.settings.level === 'pop-up-menu' && this.isVisible()
+  }
+
   setAlwaysOnTop(isOnTop: boolean, level = 'floating'): void {
     this.settings.level = !isOnTop ? 'normal' : level === 'pop-up-menu' ? 'pop-up-menu' : 'floating'
     this.change((window) => window.setState('_NET_WM_STATE_ABOVE', isOnTop))
@@ -230,6 +236,10 @@ export class BrowserWindow extends DesktopWindow {
 
   #follow(contents: WebContents): void {
     const drag = new WindowDrag(this)
+    contents.once('dom-ready', () => {
+      // A window that got the focus before its first page keeps it to itself.
+      if (this.isFocused()) contents.focus()
+    })
     contents.once('painted', () => this.emit('ready-to-show'))
     contents.once('destroyed', () => this.#end())
     contents.on('closing', (event) => {

@@ -1,0 +1,16 @@
+/** One line of a benchmark: a value, the same measured on something simple, and how many times that it is. */
+export interface Figure {
+  name: string
+  value: number
+  unit: string
+  baseline: number
+  ratio: number
+}
+
+export function figure(name: string, times: readonly number[], bareTimes: readonly number[]): Figure {
+  const [value, baseline] = [median(times), median(bareTimes)]
+  return { name, value: round(value), unit: 'ms', baseline: round(baseline), ratio: round(value / baseline) }
+}
+
+const median = (times: readonly number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
+const round = (value: number) => Math.round(value * 100) / 100

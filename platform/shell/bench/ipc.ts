@@ -1,0 +1,59 @@
+import { once } from 'node:events'
+import type { AddressInfo } from 'node:net'
+import { WebSocketServer } from 'ws'
+import { BrowserWindow, ipcMain } from '../electron.ts'
+import { pagesOrigin, servePages } from '../pages.ts'
+import { figure, type Figure } from './figure.ts'
+import { readyShell } from './ready-shell.ts'
+
+/** Runs in the page: the times of so many questions, each asked when the last one was answered. */
+const timeEach = `async (count, ask) => {
+  const times = []
+  for (let i = 0; i < count; i++) {
+    const start = performance.now()
+    await ask(i)
+    times.push(performance.now() - start)
+  }
+  return times
+}`
+
+/** A request of a page with the main process's answer, against a bare WebSocket that sends back what it gets. */
+export async function benchIpc(): Promise<Figure[]> {
+  await readyShell()
+  const sockets = new WebSocketServer({ host: '127.0.0.1', port: 0 })
+  sockets.on('connection', (socket) =>
+    socket.on('message', (data, isBinary) => socket.send(data, { binary: isBinary })),
+  )
+  await once(sockets, 'listening')
+  ipcMain.handle('bench-echo', (_event, value) => value)
+  servePages((_request, response) => response.writeHead(200, { 'content-type': 'text/html' }).end('<h1>Messages</h1>'))
+  const window = new BrowserWindow()
+  await window.loadURL(pagesOrigin)
+  const run = (script: string) => window.webContents.executeJavaScript(script) as Promise<number[]>
+  await run(`new Promise((resolve) => {
+    window.socket = new WebSocket('ws://127.0.0.1:${(sockets.address() as AddressInfo).port}')
+    socket.binaryType = 'arraybuffer'
+    socket.onopen = () => resolve([])
+  })`)
+
+  const figures: Figure[] = []
+  for (const [name, count, value] of [
+    ['ipc: small message', 1000, '{ number: i, text: "hello" }'],
+    ['ipc: 1 MB', 50, 'new Uint8Array(2 ** 20)'],
+  ] as const) {
+    const bareValue = count > 100 ? `JSON.stringify(${value})` : value
+    const own = `(${timeEach})(${count}, (i) => ipcRenderer.invoke('bench-echo', ${value}))`
+    const bare = `(${timeEach})(${count}, (i) => new Promise((resolve) => {
+      socket.onmessage = resolve
+      socket.send(${bareValue})
+    }))`
+    await run(own) // Both sides warm up.
+    await run(bare)
+    const [first, firstBare, second, secondBare] = [await run(own), await run(bare), await run(own), await run(bare)]
+    figures.push(figure(name, [...first, ...second], [...firstBare, ...secondBare]))
+  }
+  window.destroy()
+  ipcMain.removeHandler('bench-echo')
+  sockets.close()
+  return figures
+}
