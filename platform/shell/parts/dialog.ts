@@ -51,10 +51,17 @@ export const dialog = {
     return { response: answer?.button ?? cancelId, checkboxChecked: answer?.isChecked ?? false }
   },
 
-  /** Resolves when the user has dismissed the box; before the engine is ready, the box comes once it is. */
+  /**
+   * Resolves when the user has dismissed the box. Before the application is ready, the box comes once it is; if it never
+   * will be, the error output has to do.
+   */
   async showErrorBox(title: string, content: string): Promise<void> {
-    console.error(`${title}\n${content}`)
-    await dialog.showMessageBox({ type: 'error', title, message: content })
+    console.error(`${title}: ${content}`)
+    try {
+      await dialog.showMessageBox({ type: 'error', title, message: content })
+    } catch (error) {
+      console.error("The error box can't be shown:", error)
+    }
   },
 
   async showOpenDialog(...given: Attached<ChooserOptions>): Promise<OpenDialogReturnValue> {

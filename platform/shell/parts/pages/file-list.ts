@@ -16,7 +16,7 @@ export class FileList {
   readonly element: HTMLElement
   readonly selected = new Set<FolderEntry>()
   readonly #options: FileListOptions
-  readonly #typeAhead = new TypeAhead()
+  #typeAhead = new TypeAhead()
   #entries: FolderEntry[] = []
   #current = -1
 
@@ -37,6 +37,7 @@ export class FileList {
   /** Shows the entries, and marks the one of that name; without entries it shows the notice. */
   show(entries: FolderEntry[], marked: string | undefined, notice: string): void {
     this.#entries = entries
+    this.#typeAhead = new TypeAhead()
     this.element.replaceChildren(...entries.map((entry, at) => this.#draw(entry, at)))
     if (!entries.length) this.element.append(element('p', {}, notice))
     this.#select(entries.findIndex(({ name }) => name === marked))

@@ -10,19 +10,20 @@ interface Panel {
   /** The entries that can be reached, with what they stand for. */
   entries: Map<HTMLElement, MenuLine>
   parent: HTMLElement | null
+  typeAhead: TypeAhead
 }
 
 /** Draws a menu over the whole window and answers the chosen command, or null. */
 export function showMenu({ lines, point, area }: MenuContent, finish: (commandId: number | null) => void): () => void {
   const panels: Panel[] = []
   let submenuTimer = 0
-  const typeAhead = new TypeAhead()
 
   const openPanel = (panelLines: MenuLine[], parent: HTMLElement | null) => {
     const panel: Panel = {
       element: element('div', { class: 'menu', role: 'menu', tabindex: '-1' }),
       entries: new Map(),
       parent,
+      typeAhead: new TypeAhead(),
     }
     const hasMarks = panelLines.some((line) => line.type === 'checkbox' || line.type === 'radio')
     panel.element.classList.toggle('with-marks', hasMarks)
@@ -111,13 +112,13 @@ export function showMenu({ lines, point, area }: MenuContent, finish: (commandId
     else if ((key === 'Escape' || key === 'ArrowLeft') && panel.parent) {
       panel.parent.focus()
       closeAbove(panels[panels.indexOf(panel) - 1]!)
-    } else if (key === 'Enter' || (key === ' ' && !typeAhead.isGoingOn(event))) {
+    } else if (key === 'Enter' || (key === ' ' && !panel.typeAhead.isGoingOn(event))) {
       if (entries[at]) enter(entries[at])
     } else if (key === 'ArrowRight') {
       if (entries[at]?.classList.contains('submenu')) enter(entries[at])
     } else if (key.length === 1) {
       const names = entries.map((entry) => panel.entries.get(entry)!.label)
-      entries[typeAhead.find(event, names, at)]?.focus()
+      entries[panel.typeAhead.find(event, names, at)]?.focus()
     }
   }
 

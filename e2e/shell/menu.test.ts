@@ -1,0 +1,65 @@
+import { BrowserWindow, Menu } from '@orvelle/shell/electron.ts'
+import type { MenuItemConstructorOptions } from 'electron'
+import { expect, test, vi } from 'vitest'
+import { startShell } from '../fixtures/shell/start-shell.ts'
+
+const { hands } = await startShell()
+const place = { x: 200, y: 100 }
+/** The middle of a line of the menu at that place. */
+const line = (number: number) => [place.x + 50, place.y + 5 + 28 * number + 14] as const
+
+const window = new BrowserWindow({ x: 0, y: 0, width: 600, height: 400, frame: false })
+await window.loadURL('http://orvelle.localhost/field.html')
+
+/** Opens a menu, works it, and answers what was chosen. */
+async function choose(work: () => Promise<void>): Promise<string[]> {
+  const chosen: string[] = []
+  const item = (label: string, options: MenuItemConstructorOptions = {}): MenuItemConstructorOptions => ({
+    label,
+    click: ({ checked }) => chosen.push(checked ? `${label} (on)` : label),
+    ...options,
+  })
+  const menu = Menu.buildFromTemplate([
+    { label: 'Rooms', submenu: [item('Design && research'), item('Daily'), item('Daily talk')] },
+    item('Sounds', { type: 'checkbox' }),
+    item('Quit', { enabled: false }),
+  ])
+  let close = () => {}
+  const closed = new Promise<void>((resolve) => (close = resolve))
+  await hands.opening(() => menu.popup({ window, ...place, callback: close }))
+  await work()
+  await closed
+  return chosen
+}
+
+test('a menu is worked by keys or by mouse, and closes without a choice', async () => {
+  expect(await choose(() => hands.press('Down', 'Right', 'Down', 'Enter'))).toEqual(['Daily'])
+  expect(await choose(() => hands.press('r', 'Enter', 'd', 'a', 'i', 'l', 'y', ' ', 't', 'Enter'))).toEqual([
+    'Daily talk',
+  ])
+  expect(await choose(() => hands.click(...line(1)))).toEqual(['Sounds (on)'])
+  expect(await choose(() => hands.press('Escape'))).toEqual([])
+  expect(await choose(() => hands.click(1500, 800))).toEqual([])
+  const disabled = choose(async () => {
+    await hands.click(...line(2))
+    await hands.press('Escape')
+  })
+  expect(await disabled).toEqual([])
+})
+
+test('an accelerator works in every window, unless the page takes the key or the menu gives it up', async () => {
+  const click = vi.fn()
+  const template = [{ label: 'Mute', accelerator: 'CommandOrControl+Shift+M', click }]
+  Menu.setApplicationMenu(Menu.buildFromTemplate(template))
+  await hands.click(300, 200)
+
+  await hands.press('Control+Shift+m')
+  await vi.waitFor(() => expect(click).toHaveBeenCalledTimes(1))
+
+  await window.webContents.executeJavaScript('addEventListener("keydown", (event) => event.preventDefault(), true)')
+  await hands.press('Control+Shift+m')
+  await window.loadURL('http://orvelle.localhost/field.html')
+  Menu.setApplicationMenu(null)
+  await hands.press('Control+Shift+m')
+  expect(click).toHaveBeenCalledTimes(1)
+})

@@ -1,0 +1,48 @@
+import { Menu, Tray } from '@orvelle/shell/electron.ts'
+import { nativeImage } from '@orvelle/shell/parts/native-image.ts'
+import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { expect, test, vi } from 'vitest'
+import { startPanel } from '../fixtures/shell/start-panel.ts'
+import { startShell } from '../fixtures/shell/start-shell.ts'
+
+const yellow = nativeImage.createFromDataURL(
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4f4IBAASRAcjyuzl2AAAAAElFTkSuQmCC',
+)
+
+const { x, hands } = await startShell()
+
+/** Blue, green and red at a place of the screen, as hexadecimal digits. */
+async function colourAt(...place: [x: number, y: number]): Promise<string> {
+  const { data } = await ask<{ data: Buffer }>((answer) =>
+    x.client.GetImage(2, x.root, ...place, 1, 1, 0xffffff, answer),
+  )
+  return data.toString('hex', 0, 3)
+}
+
+test('an icon shows in the tray, hears clicks, has a menu, and moves to a panel that was started anew', async () => {
+  expect(() => new Tray(yellow)).toThrow('The desktop has no tray')
+
+  const firstPanel = await XDisplay.open(process.env.DISPLAY!)
+  await startPanel(firstPanel, 100, 100)
+  const tray = await vi.waitFor(() => new Tray(yellow))
+  await vi.waitFor(async () => expect(await colourAt(120, 115)).toBe('00c8ff'))
+  expect(await colourAt(102, 115)).toBe('ff0000') // The panel shows beside the picture.
+
+  const onClick = vi.fn()
+  tray.on('click', onClick)
+  await hands.click(120, 115)
+  await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce())
+  expect(onClick.mock.lastCall?.[1]).toEqual({ x: 100, y: 100, width: 40, height: 30 })
+
+  const chosen = new Promise<void>((resolve) => {
+    tray.setContextMenu(Menu.buildFromTemplate([{ label: 'Help', click: () => resolve() }]))
+  })
+  await hands.opening(() => void hands.click(120, 115, 3))
+  await hands.press('Down', 'Enter')
+  await chosen
+
+  firstPanel.client.terminate()
+  await vi.waitFor(async () => expect(await colourAt(120, 115)).not.toBe('00c8ff'))
+  await startPanel(await XDisplay.open(process.env.DISPLAY!), 100, 300)
+  await vi.waitFor(async () => expect(await colourAt(120, 315)).toBe('00c8ff'))
+})
