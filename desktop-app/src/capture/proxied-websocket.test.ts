@@ -1,0 +1,55 @@
+import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
+import { type WebsocketProxy, websocketProxy } from '@orvelle/lib-ipc/contracts/websocket-proxy.ts'
+import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { expect, test, vi } from 'vitest'
+import { ProxiedWebSocket } from './proxied-websocket.ts'
+
+const shell = new TestShell()
+connectMainProcess(shell.mainProcess)
+const background = shell.openWindow()
+getWebContentsRegistry().add('main', background.contents.id)
+
+class RealSocket extends DelegatingEventEmitter<EventsOf<WebsocketProxy>> {
+  readonly sent: unknown[] = []
+  open = vi.fn()
+  close = vi.fn()
+  send = (message: unknown) => void this.sent.push(message)
+}
+let real: RealSocket
+registerProxy(
+  websocketFactory,
+  { createProxiedWebSocket: ({ id }) => void registerProxy(websocketProxy(id), real, background.transport) },
+  background.transport,
+)
+
+test('sends what was said before the socket was open, once and in order, when it opens', async () => {
+  real = new RealSocket()
+  const socket = new ProxiedWebSocket('wss://calls.example/xmpp', 'xmpp')
+  socket.addEventListener('open', () => socket.send('third'))
+  socket.onopen = () => socket.send('fourth')
+  socket.send('first')
+  socket.send('second')
+  await vi.waitFor(() => expect(real.open).toHaveBeenCalled())
+  expect(real.sent).toEqual([])
+
+  real.emit('open', ProxiedWebSocket.OPEN)
+  await vi.waitFor(() => expect(real.sent).toEqual(['first', 'second', 'third', 'fourth']))
+  expect(socket.readyState).toBe(socket.OPEN)
+})
+
+test('ends with an error and a close when the real socket cannot be made', async () => {
+  real = new RealSocket()
+  real.open.mockRejectedValue(new SyntaxError('bad address'))
+  const socket = new ProxiedWebSocket('wss://calls.example/xmpp')
+  const events: unknown[] = []
+  socket.onerror = () => events.push('error')
+  socket.onclose = ({ code, wasClean }) => events.push({ code, wasClean })
+  await vi.waitFor(() => expect(events).toEqual(['error', { code: 1006, wasClean: false }]))
+  expect(socket.readyState).toBe(socket.CLOSED)
+  expect(() => socket.send('late')).toThrow('already in CLOSED')
+})

@@ -1,0 +1,78 @@
+import { type WebsocketProxy as Contract, websocketProxy } from '@orvelle/lib-ipc/contracts/websocket-proxy.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { type Hosted, registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+
+const logger = rootLogger.namespace('websocket-proxy')
+
+export interface ProxySocketRequest {
+  id: string
+  url: string
+  protocols: string | string[]
+}
+
+/** A real socket that the main process uses under its id, until one of the two ends it. */
+export class WebSocketProxy extends DelegatingEventEmitter<EventsOf<Contract>> implements Hosted<Contract> {
+  readonly #request: ProxySocketRequest
+  readonly #log
+  #socket?: WebSocket
+  #stopServing: (() => void) | undefined
+
+  constructor(request: ProxySocketRequest) {
+    super()
+    this.#request = request
+    this.#log = logger.withContext({ sessionId: request.id })
+    this.#stopServing = registerProxy(websocketProxy(request.id), this)
+  }
+
+  /** Returns while the socket still connects. */
+  open(): void {
+    this.#log.info('Initializing WebSocket')
+    try {
+      this.#socket = this.#connect()
+    } catch (error) {
+      this.#unregister()
+      throw error
+    }
+  }
+
+  send(message: string | Uint8Array<ArrayBuffer>): void {
+    this.#socket?.send(message)
+  }
+
+  close(): void {
+    this.#log.info('Closing proxied WebSocket')
+    this.#socket?.close()
+    this.#unregister()
+  }
+
+  #connect(): WebSocket {
+    const socket = new WebSocket(this.#request.url, this.#request.protocols)
+    socket.addEventListener('open', () => this.emit('open', socket.readyState))
+    socket.addEventListener('message', ({ data, origin }) => {
+      try {
+        this.emit('message', socket.readyState, { data, origin })
+      } catch (error) {
+        this.#log.error('Failed to relay WebSocket message', { error })
+      }
+    })
+    socket.addEventListener('error', () => {
+      this.#log.warn('WebSocket closed with error')
+      this.emit('error', socket.readyState)
+      this.#unregister()
+    })
+    socket.addEventListener('close', ({ code, reason, wasClean }) => {
+      this.#log.info('WebSocket closed', { code, reason, wasClean })
+      this.emit('close', socket.readyState, { code, reason, wasClean })
+      this.#unregister()
+    })
+    return socket
+  }
+
+  /** Takes no more requests; the events still go out. */
+  #unregister(): void {
+    this.#stopServing?.()
+    this.#stopServing = undefined
+  }
+}
