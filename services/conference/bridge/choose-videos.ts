@@ -1,0 +1,25 @@
+import type { ReceiverConstraints } from './receiver-constraints.ts'
+
+/** A video that somebody sends. */
+export interface Video {
+  source: string
+  owner: string
+}
+
+/**
+ * The videos that a receiver gets, each with the height it wants. Those it prefers come first, then the others in the
+ * given order, which is that of speaking.
+ */
+export function chooseVideos(
+  videos: Video[],
+  { lastN, preferred, heights, defaultHeight }: ReceiverConstraints,
+  atMost = Infinity,
+): Map<string, number> {
+  const rankOf = ({ source, owner }: Video) => {
+    const rank = preferred.findIndex((name) => name === source || name === owner)
+    return rank < 0 ? preferred.length : rank
+  }
+  const heightOf = ({ source, owner }: Video) => heights.get(source) ?? heights.get(owner) ?? defaultHeight
+  const wanted = videos.filter((video) => heightOf(video) > 0).sort((a, b) => rankOf(a) - rankOf(b))
+  return new Map(wanted.slice(0, Math.min(lastN, atMost)).map((video) => [video.source, heightOf(video)]))
+}

@@ -1,0 +1,176 @@
+import { isIPv4 } from 'node:net'
+import {
+  IceCandidate,
+  RTCDtlsFingerprint,
+  RTCDtlsParameters,
+  RTCDtlsTransport,
+  RTCIceGatherer,
+  RTCIceParameters,
+  RTCIceTransport,
+  RtpHeader,
+  isMedia,
+  isRtcp,
+} from 'werift'
+import { extendNumber } from './packet-numbers.ts'
+
+export interface Candidate {
+  foundation: string
+  ip: string
+  port: number
+  priority: number
+  protocol: string
+  type: string
+}
+
+/** What the two ends of a link tell each other. */
+export interface MediaAddress {
+  ufrag: string
+  pwd: string
+  fingerprint: { hash: string; value: string }
+  candidates: Candidate[]
+}
+
+export interface MediaEvents {
+  onConnected: () => void
+  /** A decrypted packet; `number` is its sequence number, counted on beyond 16 bits. */
+  onRtp: (packet: Buffer, number: number) => void
+  onRtcp: (packets: Buffer) => void
+}
+
+/** AEAD_AES_128_GCM, and for those who lack it AES128_CM_HMAC_SHA1_80. */
+const srtpProfiles = [7, 1] as ConstructorParameters<typeof RTCDtlsTransport>[3]
+
+/** Leaves the packets to the bridge, which passes them on without taking them apart. */
+class PlainDtlsTransport extends RTCDtlsTransport {
+  override startSrtp(): void {
+    if (!this.srtpStarted) this.updateSrtpSession()
+    this.srtpStarted = true
+  }
+}
+
+/** A header as it goes out, byte for byte. */
+class SentHeader extends RtpHeader {
+  bytes = Buffer.alloc(0)
+
+  override get serializeSize(): number {
+    return this.bytes.length
+  }
+
+  override serialize(): Buffer<ArrayBuffer> {
+    return this.bytes
+  }
+}
+
+/** An encrypted path for media between the bridge and one member. */
+export class MediaLink {
+  readonly #ice: RTCIceTransport
+  readonly #dtls: PlainDtlsTransport
+  readonly #numbers = new Map<number, number>()
+  readonly #header = new SentHeader()
+  #isStarted = false
+
+  /** `host` is the address at which the server listens; "0.0.0.0" stands for all of this machine's. */
+  static async open(host: string): Promise<MediaLink> {
+    const certificate = await RTCDtlsTransport.SetupCertificate()
+    const isOpen = host === '0.0.0.0'
+    const gatherer = new RTCIceGatherer({
+      useIpv4: isOpen,
+      useIpv6: false,
+      additionalHostAddresses: [isOpen ? '127.0.0.1' : host],
+      ...(!isOpen && { interfaceAddresses: { udp4: host } }),
+    })
+    gatherer.connection.stunServer = undefined // or it would ask one outside
+    gatherer.connection.iceControlling = true
+    await gatherer.gather()
+    return new MediaLink(gatherer, certificate)
+  }
+
+  private constructor(gatherer: RTCIceGatherer, certificate: RTCDtlsTransport['localCertificate']) {
+    this.#ice = new RTCIceTransport(gatherer)
+    this.#dtls = new PlainDtlsTransport({}, this.#ice, certificate, srtpProfiles)
+    this.#dtls.role = 'server'
+  }
+
+  get isConnected(): boolean {
+    return this.#dtls.state === 'connected' && this.#ice.state !== 'failed'
+  }
+
+  get address(): MediaAddress {
+    const { usernameFragment, password } = this.#ice.localParameters
+    const [{ algorithm, value }] = this.#dtls.localParameters.fingerprints as [RTCDtlsFingerprint]
+    return {
+      ufrag: usernameFragment,
+      pwd: password,
+      fingerprint: { hash: algorithm, value },
+      candidates: this.#ice.localCandidates.map(({ foundation, ip, port, priority, protocol, type }) => ({
+        foundation,
+        ip,
+        port,
+        priority,
+        protocol,
+        type,
+      })),
+    }
+  }
+
+  /** Meets the member; a second call adds the addresses that it has found since. */
+  async connect(remote: MediaAddress, events: MediaEvents): Promise<void> {
+    if (!this.#isStarted) {
+      this.#ice.setRemoteParams(new RTCIceParameters({ usernameFragment: remote.ufrag, password: remote.pwd }))
+      const { hash, value } = remote.fingerprint
+      this.#dtls.setRemoteParams(new RTCDtlsParameters([new RTCDtlsFingerprint(hash, value)], 'client'))
+    }
+    for (const { foundation, ip, port, priority, protocol, type } of remote.candidates) {
+      if (protocol !== 'udp' || !isIPv4(ip)) continue
+      await this.#ice.addRemoteCandidate(new IceCandidate(1, foundation, ip, port, priority, protocol, type))
+    }
+    if (this.#isStarted) return
+    this.#isStarted = true
+    await this.#ice.start()
+    await this.#dtls.start()
+    this.#ice.connection.onData.subscribe((data) => this.#receive(data, events))
+    events.onConnected()
+  }
+
+  /** Encrypts and sends a packet whose header already holds the low 16 bits of the number. */
+  sendRtp(header: Buffer<ArrayBuffer>, payload: Buffer, ssrc: number, number: number): void {
+    this.#header.bytes = header
+    this.#header.ssrc = ssrc
+    this.#header.sequenceNumber = number & 0xffff
+    const { cipher } = this.#dtls.srtp.localContext
+    this.#send(cipher.encryptRtp(this.#header, payload, Math.floor(number / 0x10000)))
+  }
+
+  sendRtcp(packets: Buffer): void {
+    if (this.isConnected) this.#send(this.#dtls.srtcp.encrypt(packets))
+  }
+
+  async close(): Promise<void> {
+    await this.#dtls.stop()
+    await this.#ice.stop()
+  }
+
+  #send(data: Buffer): void {
+    // A full socket buffer loses packets like any other part of a network does.
+    this.#ice.connection.send(data).catch(() => undefined)
+  }
+
+  #receive(data: Buffer, { onRtp, onRtcp }: MediaEvents): void {
+    if (!isMedia(data) || data.length < 12) return
+    try {
+      if (isRtcp(data)) {
+        onRtcp(this.#dtls.srtcp.decrypt(data))
+        return
+      }
+      const ssrc = data.readUInt32BE(8)
+      const last = this.#numbers.get(ssrc)
+      const number = extendNumber(data.readUInt16BE(2), last)
+      const [packet] = this.#dtls.srtp.remoteContext.cipher.decryptRtp(data, Math.floor(number / 0x10000))
+      if (last === undefined || number > last) this.#numbers.set(ssrc, number)
+      onRtp(packet, number)
+    } catch (error) {
+      if ((error as Error).name !== 'SrtpAuthenticationError') throw error
+      // Somebody else's packet, or one that was damaged on the way.
+    }
+  }
+}

@@ -1,0 +1,38 @@
+/** Which videos a receiver wants, and how high. Names are those of sources or of their owners. */
+export interface ReceiverConstraints {
+  /** At most so many videos. */
+  lastN: number
+  /** The most important ones first. */
+  preferred: string[]
+  heights: Map<string, number>
+  defaultHeight: number
+}
+
+export const noConstraints: ReceiverConstraints = {
+  lastN: Infinity,
+  preferred: [],
+  heights: new Map(),
+  defaultHeight: Infinity,
+}
+
+/** Reads the library's message, which names either sources or, in its older form, their owners. */
+export function parseReceiverConstraints(message: Record<string, unknown>): ReceiverConstraints {
+  const preferred = ['onStageSources', 'onStageEndpoints', 'selectedSources', 'selectedEndpoints']
+  const constraints = isRecord(message.constraints) ? message.constraints : {}
+  return {
+    lastN: limitOf(message.lastN),
+    preferred: preferred.flatMap((key) => namesIn(message[key])),
+    heights: new Map(Object.entries(constraints).map(([name, value]) => [name, heightOf(value)])),
+    defaultHeight: heightOf(message.defaultConstraints),
+  }
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
+
+const namesIn = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : []
+
+/** A missing or negative number means that there is no limit. */
+const limitOf = (value: unknown): number => (typeof value === 'number' && value >= 0 ? value : Infinity)
+
+const heightOf = (value: unknown): number => limitOf(isRecord(value) ? value.maxHeight : undefined)

@@ -1,0 +1,98 @@
+import { type ReportBlock, arrivalTimes, receiverReport } from './rtcp.ts'
+import { extendNumber } from './packet-numbers.ts'
+
+/** Numbers further apart come from a member that has begun anew. */
+const transportWindow = 2000
+
+interface Stream {
+  first: number
+  highest: number
+  received: number
+  reportedExpected: number
+  reportedLost: number
+  transit: number
+  jitter: number
+  lastReport: number
+  lastReportAt: number
+}
+
+/** How well a member's packets reach the bridge, as its own engine wants to hear it. */
+export class Reception {
+  readonly #streams = new Map<number, Stream>()
+  #arrivals = new Map<number, number>()
+  #lastTransportNumber: number | undefined
+  #feedbackCount = 0
+
+  note(ssrc: number, number: number, timestamp: number, clockRate: number, now: number): void {
+    const transit = Math.round((now * clockRate) / 1000) - timestamp
+    const stream = this.#streams.get(ssrc)
+    if (!stream) {
+      this.#streams.set(ssrc, {
+        first: number,
+        highest: number,
+        received: 1,
+        reportedExpected: 0,
+        reportedLost: 0,
+        transit,
+        jitter: 0,
+        lastReport: 0,
+        lastReportAt: 0,
+      })
+      return
+    }
+    stream.received++
+    stream.highest = Math.max(stream.highest, number)
+    stream.jitter += (Math.abs((transit - stream.transit) | 0) - stream.jitter) / 16
+    stream.transit = transit
+  }
+
+  noteTransportNumber(number: number, now: number): void {
+    const extended = extendNumber(number, this.#lastTransportNumber)
+    if (Math.abs(extended - (this.#lastTransportNumber ?? extended)) > transportWindow) this.#arrivals.clear()
+    this.#lastTransportNumber = Math.max(extended, this.#lastTransportNumber ?? 0)
+    this.#arrivals.set(extended, now)
+  }
+
+  noteSenderReport(ssrc: number, packet: Buffer, now: number): void {
+    const stream = this.#streams.get(ssrc)
+    if (!stream) return
+    stream.lastReport = packet.readUInt32BE(10)
+    stream.lastReportAt = now
+  }
+
+  forget(ssrc: number): void {
+    this.#streams.delete(ssrc)
+  }
+
+  /** When the packets since the last call arrived. */
+  arrivals(ssrc: number): Buffer | undefined {
+    if (this.#arrivals.size === 0) return undefined
+    const feedback = arrivalTimes(this.#arrivals, ssrc, this.#feedbackCount++)
+    this.#arrivals = new Map()
+    return feedback
+  }
+
+  /** What has been lost of the streams that are coming in. */
+  report(now: number): Buffer | undefined {
+    const blocks: ReportBlock[] = []
+    for (const [ssrc, stream] of this.#streams) {
+      const expected = stream.highest - stream.first + 1
+      const lost = Math.max(0, expected - stream.received)
+      const newlyExpected = expected - stream.reportedExpected
+      if (newlyExpected <= 0 || blocks.length === 31) continue
+      const newlyLost = Math.max(0, lost - stream.reportedLost)
+      blocks.push({
+        ssrc,
+        fractionLost: Math.min(255, Math.floor((256 * newlyLost) / newlyExpected)),
+        lost,
+        highestNumber: stream.highest,
+        jitter: stream.jitter,
+        lastReport: stream.lastReport,
+        sinceLastReport: stream.lastReport && Math.round(((now - stream.lastReportAt) / 1000) * 0x10000),
+      })
+      stream.reportedExpected = expected
+      stream.reportedLost = lost
+    }
+    return blocks.length > 0 ? receiverReport(blocks) : undefined
+  }
+}

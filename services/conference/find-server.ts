@@ -1,0 +1,44 @@
+import { createHmac, randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { type IncomingMessage, type ServerResponse, get } from 'node:http'
+
+const proofOf = (key: string, question: string) =>
+  createHmac('sha256', key).update(`conference-server ${question}`).digest('hex')
+
+/**
+ * The server that already runs at this address with the same key; nothing when nobody is there. `ended` comes when it has
+ * gone.
+ */
+export async function findServer(
+  host: string,
+  port: number,
+  key: string,
+): Promise<{ ended: Promise<void> } | undefined> {
+  const question = randomUUID()
+  const request = get(`http://${host}:${port}/who-is-there?question=${question}`)
+  let answer: IncomingMessage
+  try {
+    ;[answer] = (await once(request, 'response')) as [IncomingMessage]
+  } catch (error) {
+    if (['ECONNREFUSED', 'ECONNRESET'].includes(String((error as NodeJS.ErrnoException).code))) return undefined
+    throw error
+  }
+  const [proof] = (await once(answer, 'data')) as [Buffer]
+  if (proof.toString() !== proofOf(key, question)) {
+    request.destroy()
+    throw new Error(`port ${port} belongs to another program, or to a server with another key`)
+  }
+  const ended = new Promise<void>((resolve) => {
+    answer.resume().on('error', () => undefined)
+    answer.on('close', resolve)
+  })
+  return { ended }
+}
+
+/** Proves which key this server works with, and keeps the answer open for as long as it runs. */
+export function answerWhoIsThere({ url = '' }: IncomingMessage, response: ServerResponse, key: string): boolean {
+  const { pathname, searchParams } = new URL(url, 'http://localhost')
+  if (pathname !== '/who-is-there') return false
+  response.writeHead(200).write(proofOf(key, searchParams.get('question') ?? ''))
+  return true
+}

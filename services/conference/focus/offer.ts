@@ -1,0 +1,115 @@
+import type { Element } from 'ltx'
+import type { MediaAddress } from '../bridge/media-link.ts'
+import { element, namespaces } from '../signalling/element.ts'
+import { type Media, mediaKinds } from './sources.ts'
+
+/** The RTP header extensions that the bridge reads, by their number. */
+export const extensions = { audioLevel: 1, transportNumber: 5 } as const
+
+const videoFeedback = ['nack', 'nack pli', 'goog-remb', 'transport-cc']
+
+interface Format {
+  id: number
+  name: string
+  clockrate: number
+  channels?: number
+  parameters?: Record<string, string | number>
+  feedback?: string[]
+}
+
+/** Everybody gets the same numbers, so that the bridge passes packets on as they are. */
+const formats: Record<Media, Format[]> = {
+  audio: [{ id: 111, name: 'opus', clockrate: 48000, channels: 2, parameters: { minptime: 10, useinbandfec: 1 } }],
+  video: [
+    { id: 100, name: 'VP8', clockrate: 90000, feedback: videoFeedback },
+    { id: 101, name: 'VP9', clockrate: 90000, parameters: { 'profile-id': 0 }, feedback: videoFeedback },
+    // Members refuse their own description when lost packets can't be repeated.
+    { id: 96, name: 'rtx', clockrate: 90000, parameters: { apt: 100 } },
+    { id: 97, name: 'rtx', clockrate: 90000, parameters: { apt: 101 } },
+  ],
+}
+
+const extensionAddresses: Record<Media, [number, string][]> = {
+  audio: [[extensions.audioLevel, 'urn:ietf:params:rtp-hdrext:ssrc-audio-level']],
+  video: [[extensions.transportNumber, 'http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01']],
+}
+
+export interface Offer {
+  sessionId: string
+  focusAddress: string
+  /** Where the bridge is reached for media, and for its messages. */
+  media: MediaAddress
+  channelUrl: string
+  region: string
+  /** What the others send. */
+  sources: Record<Media, Element[]>
+}
+
+/** Invites a member to exchange media with the bridge. */
+export function offerSession({ sessionId, focusAddress, media, channelUrl, region, sources }: Offer): Element {
+  const contents = mediaKinds.map((kind) =>
+    element(
+      'content',
+      { creator: 'initiator', name: kind, senders: 'both' },
+      element(
+        'description',
+        { xmlns: 'urn:xmpp:jingle:apps:rtp:1', media: kind },
+        ...formats[kind].map(describeFormat),
+        ...extensionAddresses[kind].map(([id, uri]) =>
+          element('rtp-hdrext', { xmlns: 'urn:xmpp:jingle:apps:rtp:rtp-hdrext:0', id, uri }),
+        ),
+        element('rtcp-mux'),
+        describeBridge(kind),
+        ...sources[kind],
+      ),
+      describeTransport(media, channelUrl),
+    ),
+  )
+  return element(
+    'jingle',
+    { xmlns: namespaces.jingle, action: 'session-initiate', initiator: focusAddress, sid: sessionId },
+    element(
+      'group',
+      { xmlns: 'urn:xmpp:jingle:apps:grouping:0', semantics: 'BUNDLE' },
+      ...mediaKinds.map((name) => element('content', { name })),
+    ),
+    ...contents,
+    element('bridge-session', { xmlns: namespaces.focus, id: sessionId, region }),
+  )
+}
+
+const describeFormat = ({ id, name, clockrate, channels = 1, parameters = {}, feedback = [] }: Format): Element =>
+  element(
+    'payload-type',
+    { id, name, clockrate, channels },
+    ...Object.entries(parameters).map(([key, value]) => element('parameter', { name: key, value })),
+    ...feedback.map((words) => {
+      const [type, subtype] = words.split(' ')
+      return element('rtcp-fb', { xmlns: 'urn:xmpp:jingle:apps:rtp:rtcp-fb:0', type, subtype })
+    }),
+  )
+
+/** A stream of the bridge's own, which never carries anything: the members expect one in each section. */
+const describeBridge = (kind: Media): Element =>
+  element(
+    'source',
+    { xmlns: 'urn:xmpp:jingle:apps:rtp:ssma:0', ssrc: kind === 'audio' ? 11 : 12, name: `jvb-${kind[0]}0` },
+    element('parameter', { name: 'msid', value: `mixedmslabel mixedlabel${kind}0` }),
+    element('ssrc-info', { xmlns: 'http://jitsi.org/jitmeet', owner: 'jvb' }),
+  )
+
+const describeTransport = ({ ufrag, pwd, fingerprint, candidates }: MediaAddress, channelUrl: string): Element =>
+  element(
+    'transport',
+    { xmlns: 'urn:xmpp:jingle:transports:ice-udp:1', ufrag, pwd },
+    element('rtcp-mux'),
+    element(
+      'fingerprint',
+      { xmlns: 'urn:xmpp:jingle:apps:dtls:0', hash: fingerprint.hash, setup: 'actpass' },
+      fingerprint.value,
+    ),
+    element('web-socket', { xmlns: 'http://jitsi.org/protocol/colibri', url: channelUrl }),
+    ...candidates.map((candidate, index) =>
+      element('candidate', { ...candidate, component: 1, generation: 0, network: 0, id: `c${index}` }),
+    ),
+  )

@@ -1,0 +1,66 @@
+import type { Element } from 'ltx'
+import { element } from '../signalling/element.ts'
+
+export const mediaKinds = ['audio', 'video'] as const
+export type Media = (typeof mediaKinds)[number]
+
+/** One RTP stream that a member announces. */
+export interface Source {
+  media: Media
+  ssrc: number
+  name: string | undefined
+  parameters: [name: string, value: string][]
+}
+
+/** Streams that belong together; of "FID" the second repeats lost packets of the first. */
+export interface SourceGroup {
+  media: Media
+  semantics: string
+  ssrcs: number[]
+}
+
+export type Announced = Source | SourceGroup
+
+const sourcesNamespace = 'urn:xmpp:jingle:apps:rtp:ssma:0'
+
+/** What the contents of a Jingle message announce. */
+export function parseSources(jingle: Element): Announced[] {
+  const announced: Announced[] = []
+  for (const content of jingle.getChildren('content')) {
+    const description = content.getChild('description')
+    const media = mediaKinds.find((kind) => kind === (description?.attrs.media ?? content.attrs.name))
+    if (!description || !media) continue
+    for (const source of description.getChildren('source')) {
+      const parameters = source.getChildren('parameter').map(({ attrs }) => [`${attrs.name}`, `${attrs.value ?? ''}`])
+      const ssrc = Number(source.attrs.ssrc)
+      if (isSsrc(ssrc)) announced.push({ media, ssrc, name: source.attrs.name, parameters } as Source)
+    }
+    for (const group of description.getChildren('ssrc-group')) {
+      const ssrcs = group.getChildren('source').map((source) => Number(source.attrs.ssrc))
+      if (ssrcs.length > 0 && ssrcs.every(isSsrc)) {
+        announced.push({ media, semantics: String(group.attrs.semantics), ssrcs })
+      }
+    }
+  }
+  return announced
+}
+
+const isSsrc = (value: number): boolean => Number.isInteger(value) && value > 0 && value < 2 ** 32
+
+/** The streams that something announced is about. */
+export const ssrcsOf = (announced: Announced): number[] => ('ssrcs' in announced ? announced.ssrcs : [announced.ssrc])
+
+/** The same for another member, with the address of the one whose it is. */
+export function describeSource(announced: Announced, ownerAddress: string): Element {
+  if ('ssrcs' in announced) {
+    const members = announced.ssrcs.map((ssrc) => element('source', { ssrc }))
+    return element('ssrc-group', { xmlns: sourcesNamespace, semantics: announced.semantics }, ...members)
+  }
+  const { ssrc, name, parameters } = announced
+  return element(
+    'source',
+    { xmlns: sourcesNamespace, ssrc, name },
+    ...parameters.map(([key, value]) => element('parameter', { name: key, value })),
+    element('ssrc-info', { xmlns: 'http://jitsi.org/jitmeet', owner: ownerAddress }),
+  )
+}

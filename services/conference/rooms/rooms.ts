@@ -1,0 +1,79 @@
+import type { Element } from 'ltx'
+import { Focus, type FocusOptions } from '../focus/focus.ts'
+import { deployment } from '../signalling/deployment.ts'
+import { element, namespaces, refusalOf, resultOf } from '../signalling/element.ts'
+import type { MemberStream } from '../signalling/member-stream.ts'
+import { focusAddress } from './presence.ts'
+import { Room } from './room.ts'
+
+const roomLimit = 200
+
+/** Brings each stanza where it belongs: to the server itself, or to the one room that its sender may enter. */
+export class Rooms {
+  readonly #rooms = new Map<string, Room>()
+  readonly #options: FocusOptions
+
+  constructor(options: FocusOptions) {
+    this.#options = options
+  }
+
+  receive(stanza: Element, stream: MemberStream): void {
+    const to = String(stanza.attrs.to ?? stream.domain)
+    const { conference, endpointId } = stream.access
+    if (!to.includes('@')) {
+      if (stanza.name === 'iq' && stanza.attrs.type !== 'result' && stanza.attrs.type !== 'error') {
+        stream.send(answerRequest(stanza, stream.domain))
+      }
+    } else if (!to.startsWith(`${conference}@`)) {
+      stream.send(refusalOf(stanza, 'not-allowed'))
+    } else if (stanza.name === 'presence' && !to.endsWith(`/${endpointId}`)) {
+      stream.send(refusalOf(stanza, 'not-allowed'))
+    } else if (!this.#rooms.has(conference) && this.#rooms.size >= roomLimit) {
+      stream.send(refusalOf(stanza, 'resource-constraint'))
+    } else {
+      const room = this.#rooms.get(conference) ?? new Room(new Focus(this.#options))
+      room.receive(stanza, stream)
+      this.#keep(conference, room)
+    }
+  }
+
+  leave(stream: MemberStream): void {
+    if (!stream.address) return
+    const { conference } = stream.access
+    const room = this.#rooms.get(conference)
+    room?.leave(stream)
+    if (room) this.#keep(conference, room)
+  }
+
+  /** A room is there as long as somebody is in it. */
+  #keep(conference: string, room: Room): void {
+    if (room.isEmpty) this.#rooms.delete(conference)
+    else this.#rooms.set(conference, room)
+  }
+}
+
+function answerRequest(request: Element, domain: string): Element {
+  const conference = request.getChild('conference', namespaces.focus)
+  if (conference) {
+    const ready = { xmlns: namespaces.focus, ready: true, focusjid: focusAddress(domain), room: conference.attrs.room }
+    return resultOf(request, element('conference', ready))
+  }
+  if (request.getChild('query', namespaces.information)) {
+    return resultOf(
+      request,
+      element(
+        'query',
+        { xmlns: namespaces.information },
+        element('identity', { category: 'server', type: 'im' }),
+        ...Object.entries(deployment).map(([type, name]) => element('identity', { category: 'server', type, name })),
+        element('feature', { var: namespaces.information }),
+        element('feature', { var: namespaces.ping }),
+      ),
+    )
+  }
+  if (request.getChild('ping', namespaces.ping)) return resultOf(request)
+  // No relays are needed on this machine; without an answer the members would ask outside.
+  const services = request.getChild('services')
+  if (services) return resultOf(request, element('services', { xmlns: services.attrs.xmlns }))
+  return refusalOf(request, 'service-unavailable')
+}

@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto'
+import type { Element } from 'ltx'
+import type { WebSocket } from 'ws'
+import type { Access } from './access-token.ts'
+import { element, namespaces, resultOf } from './element.ts'
+import { GuardedSocket } from './guarded-socket.ts'
+import { parseStanza, writeStanza } from './parse-stanza.ts'
+
+const sendingLimits = { burst: 4_000_000, perSecond: 500_000 }
+const quietBeforeQuestionMs = 8000
+const quietBeforeEndMs = 20_000
+
+export interface StreamOptions {
+  /** What the member's token allows; without it the login is refused. */
+  access: Access | undefined
+  /** The address at which the member reached this server. */
+  host: string
+  onStanza: (stanza: Element, stream: MemberStream) => void
+  onEnd: (stream: MemberStream) => void
+}
+
+/** One member's XMPP connection: its opening, its login, and whether the member is still alive. */
+export class MemberStream {
+  readonly host: string
+  /** What the member calls this server. */
+  domain = ''
+  /** The member's own address, once it has one. */
+  address = ''
+  readonly #socket: GuardedSocket
+  readonly #options: StreamOptions
+  readonly #access: Access | undefined
+  readonly #watch: NodeJS.Timeout
+  #isLoggedIn = false
+  #heardAt = performance.now()
+
+  constructor(socket: WebSocket, options: StreamOptions) {
+    this.host = options.host
+    this.#options = options
+    this.#access = options.access
+    this.#socket = new GuardedSocket(socket, sendingLimits, (text) => this.#receive(text))
+    this.#watch = setInterval(() => this.#checkLife(), 2000)
+    socket.on('close', () => {
+      clearInterval(this.#watch)
+      options.onEnd(this)
+    })
+  }
+
+  get access(): Access {
+    if (!this.#access) throw new Error('There is no access before the login')
+    return this.#access
+  }
+
+  send(stanza: Element): void {
+    stanza.attrs.xmlns ??= namespaces.client
+    this.#socket.send(writeStanza(stanza))
+  }
+
+  /** A frozen process keeps its socket, and its engine may even answer on that level; only the program itself counts. */
+  #checkLife(): void {
+    const quietMs = performance.now() - this.#heardAt
+    if (quietMs > quietBeforeEndMs) this.#socket.terminate()
+    else if (quietMs > quietBeforeQuestionMs && this.address) {
+      const question = element('query', { xmlns: namespaces.information })
+      this.send(element('iq', { type: 'get', id: randomUUID(), from: this.domain, to: this.address }, question))
+    }
+  }
+
+  #receive(text: string): void {
+    this.#heardAt = performance.now()
+    const stanza = parseStanza(text)
+    if (!stanza) this.#socket.close()
+    else if (stanza.is('open', namespaces.framing)) this.#open(stanza)
+    else if (stanza.is('close', namespaces.framing)) {
+      this.send(element('close', { xmlns: namespaces.framing }))
+      this.#socket.close()
+    } else if (stanza.is('auth', namespaces.login)) this.#logIn()
+    else if (!this.#isLoggedIn) this.#socket.close()
+    else if (stanza.getChild('bind', namespaces.bind)) this.#bind(stanza)
+    else if (this.address) this.#options.onStanza(stanza, this)
+  }
+
+  #open({ attrs }: Element): void {
+    this.domain = String(attrs.to ?? '')
+    this.send(element('open', { xmlns: namespaces.framing, from: this.domain, id: randomUUID(), version: '1.0' }))
+    const next = this.#isLoggedIn
+      ? element('bind', { xmlns: namespaces.bind })
+      : element('mechanisms', { xmlns: namespaces.login }, element('mechanism', {}, 'ANONYMOUS'))
+    this.send(element('stream:features', { 'xmlns:stream': 'http://etherx.jabber.org/streams' }, next))
+  }
+
+  /** The name counts for nothing here; the token does. */
+  #logIn(): void {
+    this.#isLoggedIn = this.#access !== undefined
+    if (this.#isLoggedIn) {
+      this.send(element('success', { xmlns: namespaces.login }))
+      return
+    }
+    const reason = element('text', {}, 'This token is not valid here')
+    this.send(element('failure', { xmlns: namespaces.login }, element('not-allowed'), reason))
+    this.#socket.close()
+  }
+
+  #bind(request: Element): void {
+    this.address = `${randomUUID()}@${this.domain}/${this.access.endpointId}`
+    const jid = element('jid', {}, this.address)
+    this.send(resultOf(request, element('bind', { xmlns: namespaces.bind }, jid)))
+  }
+}
