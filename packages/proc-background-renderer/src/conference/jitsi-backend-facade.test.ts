@@ -1,0 +1,118 @@
+import { jitsiAVBackend } from '@orvelle/lib-ipc/contracts/jitsi-av-backend.ts'
+import { type JitsiBackend, jitsiBackend } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
+import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
+import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts'
+import { type Hosted, registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import type { ServiceDescriptor } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { JitsiBackendFacade } from './jitsi-backend-facade.ts'
+
+let calls: string[]
+
+/** Notes every call and answers it with its own name. */
+function noteCalls<Service>(name: string, { properties }: ServiceDescriptor<Service>) {
+  const answer = (operation: string) => async () => {
+    calls.push(`${name}.${operation}`)
+    return `${name}.${operation}`
+  }
+  return Object.fromEntries(Object.keys(properties).map((key) => [key, answer(key)])) as unknown as Service & object
+}
+
+const shell = new TestShell()
+connectMainProcess(shell.mainProcess)
+const gallery = shell.openWindow()
+const av = noteCalls('av', jitsiAVBackend)
+let avParams: unknown[]
+const openAV = async (...args: unknown[]) => void (avParams = args)
+registerProxy(jitsiAVBackend, { ...av, open: openAV } as Hosted<typeof av>, gallery.transport)
+
+const params = { confId: 'capture', avConfId: 'av', jitsiToken: 'one', avJitsiToken: 'two' } as ConferenceOpenParams
+const open = (facade: JitsiFacade) => facade.open('kitchen', {} as OrvelleDisplay, params, { muteMicOnJoin: true })
+
+let facade: JitsiBackendFacade
+beforeEach(() => {
+  calls = []
+  getWebContentsRegistry().add('gallery', gallery.contents.id)
+  facade = new JitsiBackendFacade(noteCalls<JitsiBackend>('capture', jitsiBackend))
+})
+
+type Operation = Exclude<keyof JitsiFacade, 'open' | 'leave' | 'setUserName'>
+/** What an operation reaches, and what it answers when there is no audio/video conference. */
+const routes: Record<Operation, [reached: string, withoutAV?: unknown]> = {
+  attachStreamToWindow: ['capture.attachStreamToWindow'],
+  getCurrentParticipants: ['capture.getCurrentParticipants'],
+  getShard: ['capture.getShard'],
+  kick: ['capture.kick'],
+  sendChatMessage: ['capture.sendChatMessage'],
+  sendChatMessageEdit: ['capture.sendChatMessageEdit'],
+  sendChatMessageDelete: ['capture.sendChatMessageDelete'],
+  shareWindows: ['capture.shareWindows'],
+  shareDisplay: ['capture.shareDisplay'],
+  unshareDisplay: ['capture.unshareDisplay'],
+  pauseWindow: ['capture.pauseWindow'],
+  unpauseWindow: ['capture.unpauseWindow'],
+  inConference: ['capture.inConference'],
+  changeCapturerConfiguration: ['capture.changeCapturerConfiguration'],
+  hasDesktopTrack: ['capture.hasDesktopTrack'],
+  selectTrackForUser: ['capture.selectTrackForUser'],
+  selectTrack: ['capture.selectTrack'],
+  isFileTransferAvailable: ['capture.isFileTransferAvailable'],
+  sendFileTransferMetadata: ['capture.sendFileTransferMetadata'],
+  sendFileTransferData: ['capture.sendFileTransferData'],
+  sendFileTransferComplete: ['capture.sendFileTransferComplete'],
+  isAudioOn: ['av.isAudioOn', false],
+  muteAudio: ['av.muteAudio', undefined],
+  unmuteAudio: ['av.unmuteAudio', undefined],
+  send: ['av.send', undefined],
+  broadcast: ['av.broadcast', undefined],
+  startTranscription: ['av.enableTranscription', undefined],
+  subscribeToLocalStats: ['av.subscribeToLocalStats', false],
+  subscribeToRemoteStats: ['av.subscribeToRemoteStats', false],
+  unsubscribeFromStats: ['av.unsubscribeFromStats', undefined],
+}
+
+test.each(Object.entries(routes))('%s goes to %o', async (operation, [reached, withoutAV]) => {
+  const call = () => (facade[operation as Operation] as (...args: unknown[]) => Promise<unknown>)('av', 'channel', 7)
+  await open(facade)
+  calls = []
+  const answer = await call()
+  expect(calls).toEqual([reached])
+  // The choice of a track is not waited for.
+  expect(answer).toBe(operation.startsWith('selectTrack') ? undefined : reached)
+
+  await facade.leave()
+  calls = []
+  if (reached.startsWith('capture')) return
+  expect(await call()).toBe(withoutAV)
+  expect(calls).toEqual([])
+})
+
+test('statistics of the capture conference come from there', async () => {
+  await open(facade)
+  expect(await facade.subscribeToLocalStats('capture', 'channel', 7)).toBe('capture.subscribeToLocalStats')
+})
+
+test('opens, names and leaves both, each with its own token', async () => {
+  await expect(facade.setUserName('Ann')).rejects.toThrow('av backend is not available')
+  await open(facade)
+  expect(avParams).toEqual(['kitchen', { ...params, confId: 'av', jitsiToken: 'two' }, true])
+  await facade.setUserName('Ann')
+  await facade.leave()
+  await facade.leave()
+  expect(calls).toEqual([
+    ...['capture.open', 'capture.setUserName', 'av.setUserName'],
+    ...['capture.leave', 'av.leave', 'capture.leave'],
+  ])
+})
+
+test('reaches neither conference without a session window', async () => {
+  getWebContentsRegistry().remove('gallery')
+  await expect(open(facade)).rejects.toThrow(
+    "Cannot create ipc client for jitsiAVBackend, can't find the webContents.id",
+  )
+  expect(calls).toEqual([])
+})
