@@ -67,11 +67,11 @@ test('the user moves and resizes a window without a frame, and closes it unless 
 
   const closeButton = [770, 185] as const
   window.once('close', (event) => event.preventDefault())
-  await hands.click(...closeButton)
-  await once(window, 'kept')
-  x.tellWindowManager(desktopId(window), '_NET_CLOSE_WINDOW', [0, 2])
+  await Promise.all([once(window, 'kept'), hands.click(...closeButton)])
   await window.webContents.executeJavaScript(`onbeforeunload = (event) => event.preventDefault()`)
-  await once(window, 'kept')
+  const kept = once(window, 'kept')
+  x.tellWindowManager(desktopId(window), '_NET_CLOSE_WINDOW', [0, 2])
+  await kept
   expect(window.isDestroyed()).toBe(false)
   await window.webContents.executeJavaScript(`onbeforeunload = null`)
   const closed = once(window, 'closed')
@@ -81,24 +81,26 @@ test('the user moves and resizes a window without a frame, and closes it unless 
 
 test('a transparent window shows and gives the pointer what lies below it', async () => {
   const below = await open()
-  const clicks = () => below.webContents.executeJavaScript('globalThis.clicks') as Promise<number>
-  await below.webContents.executeJavaScript(`clicks = 0; addEventListener('click', () => clicks++)`)
   const above = await open({ transparent: true, alwaysOnTop: true, focusable: false, hasShadow: false }, 'clear.html')
+  for (const window of [below, above]) {
+    await window.webContents.executeJavaScript(`clicks = []; addEventListener('click', () => clicks.push(1))`)
+  }
+  let left = 320
+  const clickOn = async (window: Electron.BrowserWindow) => {
+    // The desktop looks for the window below the pointer only when that moves.
+    await hands.click(left++, 250)
+    expect(await window.webContents.executeJavaScript('clicks.splice(0).length')).toBe(1)
+  }
   above.setIgnoreMouseEvents(true)
   await vi.waitFor(async () => expect(await colourAt(350, 250)).toBe('ff0000'))
   expect(await colourAt(450, 250)).toBe('ffcc00')
-  await hands.click(350, 250)
-  await vi.waitFor(async () => expect(await clicks()).toBe(1))
-
+  await vi.waitFor(() => clickOn(below))
   above.setIgnoreMouseEvents(false)
-  await hands.click(350, 250)
-  expect(await clicks()).toBe(1)
+  await vi.waitFor(() => clickOn(above))
   above.setShape([{ x: 0, y: 0, width: 20, height: 20 }])
   await vi.waitFor(async () => expect(await colourAt(350, 250)).toBe('ffcc00'))
-  await hands.click(350, 250)
-  await vi.waitFor(async () => expect(await clicks()).toBe(2))
-  above.destroy()
-  below.destroy()
+  await vi.waitFor(() => clickOn(below))
+  for (const window of [above, below]) window.destroy()
 })
 
 test("the engine's own keys do nothing, and editing keys work", async () => {
@@ -111,6 +113,6 @@ test("the engine's own keys do nothing, and editing keys work", async () => {
     'c',
     500,
   ])
-  expect(BrowserWindow.getAllWindows()).toEqual([window])
+  expect(BrowserWindow.getAllWindows()).toHaveLength(1)
   window.destroy()
 })

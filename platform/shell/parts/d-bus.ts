@@ -12,15 +12,10 @@ const headerFields: Record<number, string> = { 1: 'path', 2: 'interface', 3: 'me
 const signalType = 4
 
 /**
- * Listens for the signals that fit one of the match rules, on the bus behind a Unix socket, until the returned
- * function is called. A machine without that bus never sends any; `onEnd` tells why the connection ended.
+ * Listens for the signals that fit one of the match rules, on the bus behind a Unix socket. A machine without that bus
+ * never has any, and listening keeps no process alive.
  */
-export function watchBus(
-  socketPath: string,
-  rules: string[],
-  onSignal: (signal: BusSignal) => void,
-  onEnd: (error?: Error) => void = () => {},
-): () => void {
+export function watchBus(socketPath: string, rules: string[], onSignal: (signal: BusSignal) => void): void {
   const socket = connect(socketPath)
   socket.unref()
   let isWelcome = false
@@ -32,8 +27,7 @@ export function watchBus(
     if (!isWelcome) {
       const end = received.indexOf('\r\n')
       if (end < 0) return
-      if (!received.toString('latin1', 0, end).startsWith('OK'))
-        return void socket.destroy(new Error('Refused by the bus'))
+      if (!received.toString('latin1', 0, end).startsWith('OK')) return void socket.destroy()
       isWelcome = true
       received = received.subarray(end + 2)
       socket.write('BEGIN\r\n')
@@ -48,10 +42,7 @@ export function watchBus(
       if (signal) onSignal(signal)
     }
   })
-  let failure: Error | undefined
-  socket.on('error', (error) => (failure = error))
-  socket.on('close', () => onEnd(failure))
-  return () => socket.destroy()
+  socket.on('error', () => {})
 }
 
 const align = (at: number, step: number) => Math.ceil(at / step) * step

@@ -58,17 +58,22 @@ export const netLog = {
   },
 }
 
+/** Without a detour before the engine is told, or it would load a new window's page first. */
 async function watch(contents: WebContents): Promise<void> {
-  const session = await contents.devTools().catch(() => undefined)
-  if (!session || !file) return // The page or the logging ended first.
-  for (const [name, describe] of Object.entries(lines)) {
-    const onEvent = (event: Network) => {
-      const line = { event: name, page: contents.id, request: event.requestId, ...describe(event) }
-      file?.write(`${lineOf(line)},\n`)
+  try {
+    const session = await contents.devTools()
+    const enabled = session.send('Network.enable')
+    for (const [name, describe] of Object.entries(lines)) {
+      const onEvent = (event: Network) => {
+        const line = { event: name, page: contents.id, request: event.requestId, ...describe(event) }
+        file?.write(`${lineOf(line)},\n`)
+      }
+      session.events.on(`Network.${name}`, onEvent)
+      ends.push(() => session.events.off(`Network.${name}`, onEvent))
     }
-    session.events.on(`Network.${name}`, onEvent)
-    ends.push(() => session.events.off(`Network.${name}`, onEvent))
+    await enabled
+    ends.push(() => void session.send('Network.disable').catch(() => {}))
+  } catch {
+    // The page has gone, and with it what there was to log.
   }
-  await session.send('Network.enable').catch(() => {}) // The page has gone.
-  ends.push(() => void session.send('Network.disable').catch(() => {}))
 }

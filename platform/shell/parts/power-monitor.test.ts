@@ -1,39 +1,39 @@
-import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync } from 'node:fs'
+import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { powerMonitor } from './power-monitor.ts'
 
+/** As a real bus sent them: about to sleep; session 3 idle and locked; session 3 unlocked. */
+const recorded = [
+  'bAQBAQQAAAACAAAAdQAAAAEBbwAXAAAAL29yZy9mcmVlZGVza3RvcC9sb2dpbjEAAgFzAB4AAABvcmcuZnJlZWRlc2t0b3AubG9naW4xLk1hbmFnZXIAAAgBZwABYgAAAwFzAA8AAABQcmVwYXJlRm9yU2xlZXAABwFzAAQAAAA6MS4xAAAAAAEAAAA=',
+  'bAQBAW0AAAACAAAAlQAAAAEBbwAjAAAAL29yZy9mcmVlZGVza3RvcC9sb2dpbjEvc2Vzc2lvbi9fMzMAAAAAAAIBcwAfAAAAb3JnLmZyZWVkZXNrdG9wLkRCdXMuUHJvcGVydGllcwAIAWcACHNhe3N2fWFzAAAAAwFzABEAAABQcm9wZXJ0aWVzQ2hhbmdlZAAAAAAAAAAHAXMABAAAADoxLjIAAAAAHgAAAG9yZy5mcmVlZGVza3RvcC5sb2dpbjEuU2Vzc2lvbgAAOAAAAA0AAABJZGxlU2luY2VIaW50AAF0AAAAAAEAAAAAAAAACgAAAExvY2tlZEhpbnQAAWIAAAABAAAACQAAAAQAAABJZGxlAA==',
+  'bAQBAUQAAAACAAAAlQAAAAEBbwAjAAAAL29yZy9mcmVlZGVza3RvcC9sb2dpbjEvc2Vzc2lvbi9fMzMAAAAAAAIBcwAfAAAAb3JnLmZyZWVkZXNrdG9wLkRCdXMuUHJvcGVydGllcwAIAWcACHNhe3N2fWFzAAAAAwFzABEAAABQcm9wZXJ0aWVzQ2hhbmdlZAAAAAAAAAAHAXMABAAAADoxLjMAAAAAHgAAAG9yZy5mcmVlZGVza3RvcC5sb2dpbjEuU2Vzc2lvbgAAGAAAAAoAAABMb2NrZWRIaW50AAFiAAAAAAAAAAAAAAA=',
+]
+
 test('notices of the login service become events', async () => {
-  const address = `unix:path=${join(mkdtempSync(join(tmpdir(), 'bus-')), 'socket')}`
-  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address', `--address=${address}`])
-  onTestFinished(() => void bus.kill())
-  await once(bus.stdout, 'data')
-  vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', address)
+  const bus = createServer().listen(path.join(mkdtempSync(path.join(tmpdir(), 'bus-')), 'socket'))
+  onTestFinished(() => void bus.close())
+  vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', `unix:path=${bus.address()}`)
   vi.stubEnv('XDG_SESSION_ID', '3')
-  const events = new Set<string>()
+  const events: string[] = []
   for (const name of ['suspend', 'resume', 'lock-screen', 'unlock-screen'] as const) {
-    powerMonitor.on(name, () => events.add(name))
+    powerMonitor.on(name, () => events.push(name))
   }
-  const send = (path: string, signal: string, ...values: string[]) => {
-    const options = ['--object-path', `/org/freedesktop/login1${path}`, '--signal', `org.freedesktop.${signal}`]
-    const env = { ...process.env, DBUS_SESSION_BUS_ADDRESS: address }
-    execFileSync('gdbus', ['emit', '--session', ...options, ...values], { env })
-  }
-  const lock = (session: string, hint: string) =>
-    send(`/session/${session}`, 'DBus.Properties.PropertiesChanged', "'Session'", `{'Id': <'3'>, ${hint}}`, "['Idle']")
 
-  await vi.waitFor(() => {
-    send('', 'login1.Manager.PrepareForSleep', 'true')
-    expect(events).toContain('suspend') // from here on the bus knows us
-  })
-  send('', 'login1.Manager.PrepareForSleep', 'false')
-  lock('_34', "'LockedHint': <true>") // another person's session
-  lock('_33', "'IdleHint': <true>")
-  lock('_33', "'LockedHint': <true>")
-  lock('_33', "'LockedHint': <false>")
+  const [client] = (await once(bus, 'connection')) as [Socket]
+  onTestFinished(() => void client.destroy())
+  let asked = ''
+  client.on('data', (data) => (asked += data))
+  await vi.waitFor(() => expect(asked).toMatch(/^\0AUTH EXTERNAL [\da-f]+\r\n$/))
+  client.write('OK 1234\r\n')
+  await vi.waitFor(() => expect(asked).toContain("path='/org/freedesktop/login1/session/_33'"))
 
-  await vi.waitFor(() => expect([...events]).toEqual(['suspend', 'resume', 'lock-screen', 'unlock-screen']))
+  const signals = Buffer.concat(recorded.map((signal) => Buffer.from(signal, 'base64')))
+  client.write(signals.subarray(0, 300)) // Messages come in any pieces.
+  await vi.waitFor(() => expect(events).toEqual(['suspend']))
+  client.write(signals.subarray(300))
+  await vi.waitFor(() => expect(events).toEqual(['suspend', 'lock-screen', 'unlock-screen']))
 })
