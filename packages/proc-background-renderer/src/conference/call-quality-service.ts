@@ -1,0 +1,127 @@
+import type { QualityThresholds } from '@orvelle/lib-conference/quality/call-quality-scores.ts'
+import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
+import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
+import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality-descriptor.ts'
+import { ConferenceKind } from '@orvelle/lib-ipc/contracts/types/conference-kind.ts'
+import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/local-conference-statistics.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
+import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'
+import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
+import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import { TimingsCaptureClient } from '@orvelle/lib-ipc/tracing/timings-capture-client.ts'
+import type { TimingReportRow } from '@orvelle/lib-ipc/tracing/timings-recorder.ts'
+import { makeQualityDescriptor, type MeasuredStatistics } from './make-quality-descriptor.ts'
+
+const logger = rootLogger.namespace('call-quality')
+const timingsIntervalMs = 1000
+
+type QualityEvents = Pick<EventsOf<SessionApi>, 'OVERALL_QUALITY' | 'ANY_PART'>
+
+const sources = {
+  av: { kind: ConferenceKind.AUDIO_VIDEO, channel: 'jitsi-local-av-stats-for-quality-service' },
+  capturer: { kind: ConferenceKind.CAPTURE, channel: 'jitsi-local-capture-stats-for-quality-service' },
+}
+type Source = keyof typeof sources
+
+/** What holds until a conference has measured something. */
+const assumedQuality: CallQualityDescriptor = {
+  overall: { level: 'good', score: 100, isBridged: false },
+  network: {
+    quality: {
+      descriptor: { level: 'good', reasons: [] },
+      stats: {
+        av: { jitsiQuality: 100, packetLoss: { total: 0, download: 0, upload: 0 } },
+        capturer: { jitsiQuality: 100, packetLoss: { total: 0, download: 0, upload: 0 } },
+      },
+    },
+    speed: {
+      descriptor: { level: 'good', reasons: [] },
+      stats: {
+        av: { rtt: 0, bandwidth: { total: 0, download: 1000, upload: 1000 } },
+        capturer: { rtt: 0, bandwidth: { total: 0, download: 1000, upload: 1000 } },
+      },
+    },
+  },
+  performance: { descriptor: { level: 'good', reasons: [] }, stats: {} },
+}
+
+interface CallQualityOptions {
+  thresholds: QualityThresholds
+  jitsiBackend: Pick<JitsiFacade, 'subscribeToLocalStats'>
+}
+
+/** Rates the running session, from its start to its end, and tells whenever the rating changes. */
+export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
+  qualityDescriptor = assumedQuality
+  readonly #options: CallQualityOptions
+  readonly #latest: Partial<Record<Source, MeasuredStatistics>> = {}
+  #timing: CallQualityDescriptor['performance']['stats'] = {}
+  #monitoring = new AbortController()
+
+  constructor(options: CallQualityOptions) {
+    super()
+    this.#options = options
+  }
+
+  async startMonitoringQuality(): Promise<void> {
+    this.stopMonitoringQuality()
+    const { signal } = (this.#monitoring = new AbortController())
+    await this.#listen('av', signal)
+    await this.#listen('capturer', signal)
+    this.#pollTimings(signal).catch((error: unknown) => {
+      logger.warn('Failed to read the timings', { [errorTrackingKey]: error })
+    })
+  }
+
+  stopMonitoringQuality(): void {
+    this.#monitoring.abort()
+  }
+
+  async #listen(source: Source, signal: AbortSignal): Promise<void> {
+    const { kind, channel } = sources[source]
+    const ownId = await new ReflexiveWindowClient().getMyWebContentsId()
+    const isSubscribed = await this.#options.jitsiBackend.subscribeToLocalStats(kind, channel, ownId)
+    if (!isSubscribed) console.warn('failed to register for stats')
+    if (!isSubscribed || signal.aborted) return
+    const take = (_sender: unknown, statistics: unknown) => this.#take(source, statistics as LocalConferenceStatistics)
+    signal.addEventListener('abort', ownTransport().listen(channel, take))
+  }
+
+  #take(source: Source, { packetLoss, ...others }: LocalConferenceStatistics): void {
+    if (!packetLoss) return
+    const statistics = { packetLoss, ...others }
+    this.#latest[source] = statistics
+    // Until both have measured, one speaks for the other.
+    this.#publish({ av: statistics, capturer: statistics, ...this.#latest })
+  }
+
+  async #pollTimings(signal: AbortSignal): Promise<void> {
+    const timings = new TimingsCaptureClient(pageChannel()!)
+    if (!signal.aborted) timings.enableTimings()
+    while (!signal.aborted) {
+      const { report } = await timings.asyncReport()
+      const reading = report.find(({ key }) => key === 'getWindowVisibleData')
+      if (reading && !signal.aborted) this.#takeTiming(reading)
+      await new Promise((resolve) => setTimeout(resolve, timingsIntervalMs))
+    }
+  }
+
+  #takeTiming({ ma1, ma2, ma3, n, lastRates }: TimingReportRow): void {
+    const avgRate = lastRates.reduce((sum, rate) => sum + rate, 0) / lastRates.length
+    this.#timing = { getWindowVisibleData: { avg15secs: ma1, avg1min: ma2, avg5min: ma3, n, avgRate } }
+    const { av, capturer } = this.#latest
+    if (av && capturer) this.#publish({ av, capturer })
+  }
+
+  #publish(statistics: Record<Source, MeasuredStatistics>): void {
+    const former = this.qualityDescriptor
+    this.qualityDescriptor = makeQualityDescriptor(this.#options.thresholds, statistics, this.#timing)
+    if (this.qualityDescriptor.overall.level !== former.overall.level) {
+      this.emit('OVERALL_QUALITY', this.qualityDescriptor)
+    }
+    this.emit('ANY_PART', this.qualityDescriptor)
+  }
+}

@@ -1,0 +1,66 @@
+import {
+  calculateRTTScore,
+  type QualityThresholds,
+  weights,
+} from '@orvelle/lib-conference/quality/call-quality-scores.ts'
+import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality-descriptor.ts'
+import type { CallQualityLevel } from '@orvelle/lib-ipc/contracts/types/call-quality-level.ts'
+import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/local-conference-statistics.ts'
+
+export type MeasuredStatistics = LocalConferenceStatistics & Required<Pick<LocalConferenceStatistics, 'packetLoss'>>
+type Part = CallQualityDescriptor['performance']['descriptor']
+
+const fromWorst: CallQualityLevel[] = ['unavailable', 'bad', 'good', 'excellent']
+const worst = (parts: Part[]) => fromWorst.find((level) => parts.some((part) => part.level === level))!
+
+/** Rates the quality of a call from the latest statistics of its two conferences. */
+export function makeQualityDescriptor(
+  thresholds: QualityThresholds,
+  { av, capturer }: { av: MeasuredStatistics; capturer: MeasuredStatistics },
+  timing: CallQualityDescriptor['performance']['stats'],
+): CallQualityDescriptor {
+  const losses = [av, capturer].map(({ packetLoss }) => ratePacketLoss(thresholds, packetLoss.total))
+  const { rtt } = thresholds.network
+  const roundTrips = [rateRoundTrip(rtt.av, av.jvbRTT), rateRoundTrip(rtt.capturer, capturer.jvbRTT)]
+  const performance: Part = { level: 'excellent', reasons: ['Total usage'] }
+  const score =
+    100 * weights.performance +
+    calculateRTTScore('av', thresholds, av.jvbRTT) * weights.AVRTT +
+    calculateRTTScore('capturer', thresholds, capturer.jvbRTT) * weights.capRTT +
+    av.connectionQuality * weights.AVJitsiQuality +
+    capturer.connectionQuality * weights.capJitsiQuality
+
+  const qualityOf = ({ connectionQuality, packetLoss }: MeasuredStatistics) => ({
+    jitsiQuality: connectionQuality,
+    packetLoss,
+  })
+  const speedOf = ({ jvbRTT, bandwidth }: MeasuredStatistics) => ({ rtt: jvbRTT, bandwidth })
+  return {
+    overall: {
+      level: worst([...losses, ...roundTrips, performance]),
+      score,
+      isBridged: capturer.transport.some(({ p2p }) => !p2p),
+    },
+    network: {
+      quality: { descriptor: combine(losses), stats: { av: qualityOf(av), capturer: qualityOf(capturer) } },
+      speed: { descriptor: combine(roundTrips), stats: { av: speedOf(av), capturer: speedOf(capturer) } },
+    },
+    performance: { descriptor: performance, stats: timing },
+  }
+}
+
+const combine = (parts: Part[]): Part => ({
+  level: worst(parts),
+  reasons: [...new Set(parts.flatMap(({ reasons }) => reasons))],
+})
+
+function ratePacketLoss({ network }: QualityThresholds, total: number): Part {
+  const { excellent, bad } = network.packetLoss
+  return { level: total <= excellent ? 'excellent' : total <= bad ? 'good' : 'bad', reasons: ['Packet loss'] }
+}
+
+function rateRoundTrip(bounds: { excellent: number; good: number }, rtt?: number): Part {
+  if (rtt === undefined) return { level: 'unavailable', reasons: [] }
+  if (rtt > bounds.good) return { level: 'bad', reasons: ['RTT'] }
+  return { level: rtt < bounds.excellent ? 'excellent' : 'good', reasons: [] }
+}
