@@ -85,10 +85,8 @@ test('a transparent window shows and gives the pointer what lies below it', asyn
   for (const window of [below, above]) {
     await window.webContents.executeJavaScript(`clicks = []; addEventListener('click', () => clicks.push(1))`)
   }
-  let left = 320
   const clickOn = async (window: Electron.BrowserWindow) => {
-    // The desktop looks for the window below the pointer only when that moves.
-    await hands.click(left++, 250)
+    await hands.click(350, 250)
     expect(await window.webContents.executeJavaScript('clicks.splice(0).length')).toBe(1)
   }
   above.setIgnoreMouseEvents(true)

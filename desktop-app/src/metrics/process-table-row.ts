@@ -1,3 +1,4 @@
+import { escapeHtml } from '@orvelle/lib-ipc/helpers/escape-html.ts'
 import type { ProcessMetric } from 'electron'
 import type { OpenPage } from './open-pages.ts'
 
@@ -10,6 +11,7 @@ export function processTableRow(process: ProcessMetric, pages: readonly OpenPage
     sandboxed: process.sandboxed ?? false,
     cpu: `${process.cpu.percentCPUUsage.toFixed(2)}%`,
     mem: `${formatMemory(workingSetSize)} / ${formatMemory(peakWorkingSetSize)}`,
+    // Titles and addresses can come from other people.
     info: escapeHtml(pageInfo(pages.findLast(({ pid }) => pid === process.pid))),
   }
   return Object.entries(cells)
@@ -21,9 +23,6 @@ function pageInfo(page: OpenPage | undefined): string {
   if (!page) return ''
   return page.address.startsWith('devtools://') ? 'devtools' : page.title || page.address
 }
-
-/** Titles and addresses can come from other people. */
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
 function formatMemory(kilobytes: number): string {
   let size = kilobytes * 1000

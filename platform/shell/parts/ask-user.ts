@@ -8,6 +8,7 @@ let spare: Promise<Sheet> | undefined
 
 export function prepareToAsk(): void {
   spare ??= Sheet.open()
+  spare.catch(() => (spare = undefined)) // Whoever asks next tries again.
 }
 
 /**

@@ -66,9 +66,16 @@ export class Sheet {
       isShown = true
       void this.#cutOut(cards)
     }
+    const { client } = runtime().x
+    const focusBefore = await focus()
     this.#contents.send('sheet-show', content)
     await answer
-    if (!this.isClosed) this.#window.withdraw()
+    if (this.isClosed) return answer
+    // A menu took the keyboard without the window manager's knowledge, so it also gives it back.
+    if (content.kind === 'menu' && (await focus()) === this.#window.id) {
+      client.SetInputFocus(focusBefore, revertToParent, 0)
+    }
+    this.#window.withdraw()
     return answer
   }
 
@@ -109,6 +116,9 @@ export class Sheet {
     this.#window.setShape(compositor ? [] : cards)
   }
 }
+
+/** The window that has the keyboard. */
+const focus = async () => (await ask<{ focus: number }>((answer) => runtime().x.client.GetInputFocus(answer))).focus
 
 /** From the desktop's corner, so that places are the same in the page and on the desktop. */
 function desktopBounds(): Rectangle {

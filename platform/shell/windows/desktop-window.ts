@@ -170,6 +170,7 @@ export class DesktopWindow extends EventEmitter {
     this.#expectBounds()
     window.introduce(settings)
     window.map()
+    window.confirmStates(settings)
     window.moveResize(settings.bounds)
     window.setClickThrough(settings.isClickThrough)
     if (settings.shape.length > 0) window.setShape(settings.shape)

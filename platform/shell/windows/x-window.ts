@@ -41,12 +41,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.setShadow(settings.hasShadow)
     // Appearing takes no focus; a window that wants it asks for it.
     x.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0])
-    const states = [
-      ...(settings.level === 'normal' ? [] : (['_NET_WM_STATE_ABOVE'] as const)),
-      ...(settings.isInTaskbar ? [] : (['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'] as const)),
-      ...(settings.isModal ? (['_NET_WM_STATE_MODAL'] as const) : []),
-    ]
-    const atoms = states.map((state) => x.atom(state))
+    const atoms = statesOf(settings).map((state) => x.atom(state))
     x.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', atoms)
     x.client.ConfigureWindow(this.id, { ...settings.bounds })
   }
@@ -122,6 +117,11 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.client.MapWindow(this.id)
   }
 
+  /** Says the states of a window that has just appeared; the engine may have written over those of the introduction. */
+  confirmStates(settings: WindowSettings): void {
+    for (const state of statesOf(settings)) this.setState(state, true)
+  }
+
   /** Takes the window off the desktop; the window manager forgets it until it is mapped again. */
   withdraw(): void {
     const { client, root } = this.#x
@@ -175,4 +175,12 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     ]).catch(() => []) // The window has just gone.
     if (size && place) this.emit('bounds', { x: place.destX, y: place.destY, width: size.width, height: size.height })
   }
+}
+
+function statesOf({ level, isInTaskbar, isModal }: WindowSettings): AtomName[] {
+  return [
+    ...(level === 'normal' ? [] : (['_NET_WM_STATE_ABOVE'] as const)),
+    ...(isInTaskbar ? [] : (['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'] as const)),
+    ...(isModal ? (['_NET_WM_STATE_MODAL'] as const) : []),
+  ]
 }

@@ -1,0 +1,110 @@
+import { once } from 'node:events'
+import { BrowserWindow, ipcMain, MessageChannelMain } from '@orvelle/shell/electron.ts'
+import { expect, test, vi } from 'vitest'
+import { startShell } from '../fixtures/shell/start-shell.ts'
+
+await startShell()
+
+async function open(options: Electron.BrowserWindowConstructorOptions = {}) {
+  const window = new BrowserWindow({ show: false, frame: false, ...options })
+  await window.loadFile('plain.html')
+  const run = (code: string) => window.webContents.executeJavaScript(code)
+  return { window, contents: window.webContents, run }
+}
+
+const plain = await open()
+const transparent = await open({ transparent: true })
+const kinds = [
+  ['plain', plain],
+  ['transparent', transparent],
+] as const
+
+test('values arrive as they were sent, in order, and what can not travel fails at the sender', async () => {
+  const value = {
+    map: new Map<unknown, unknown>([[1, { deep: [null, undefined] }]]),
+    bytes: new Uint8Array([0, 255]),
+    date: new Date(5),
+    absent: undefined,
+    none: null,
+  }
+  const heard: unknown[] = []
+  ipcMain.on('value', (_event, ...args: unknown[]) => heard.push(args))
+  await plain.run(`ipcRenderer.on('back', (_event, value) => ipcRenderer.send('value', value, 'last' in value))`)
+  plain.contents.send('back', value)
+  plain.contents.send('back', { last: 1 })
+  await vi.waitFor(() => expect(heard).toHaveLength(2))
+  expect(heard).toEqual([
+    [value, false],
+    [{ last: 1 }, true],
+  ])
+  expect(Object.keys((heard[0] as [object])[0])).toContain('absent')
+
+  for (const bad of ['() => 1', 'Symbol()', 'Promise.resolve()', '{ deep: [() => 1] }']) {
+    await expect(plain.run(`ipcRenderer.send('value', ${bad})`)).rejects.toThrow()
+  }
+  expect(() => plain.contents.send('back', () => 1)).toThrow("A function can't be sent to another process")
+})
+
+test('requests get their answer or the reason of their failure', async () => {
+  ipcMain.handle('half', (event, value: number) => {
+    if (value % 2) throw new RangeError(`${value} is odd`)
+    return [value / 2, event.sender.id]
+  })
+  expect(await plain.run(`ipcRenderer.invoke('half', 4)`)).toEqual([2, plain.contents.id])
+  await expect(plain.run(`ipcRenderer.invoke('half', 3)`)).rejects.toThrow('RangeError: 3 is odd')
+  await expect(plain.run(`ipcRenderer.invoke('nobody')`)).rejects.toThrow("No handler registered for 'nobody'")
+})
+
+test.each(kinds)('synchronous messages of a %s window always get an answer', async (_, { run }) => {
+  const faults: unknown[] = []
+  const earlier = process.listeners('uncaughtException')
+  process.removeAllListeners('uncaughtException').on('uncaughtException', (fault) => faults.push(fault))
+  ipcMain.removeAllListeners('now').on('now', (event, value: number) => {
+    if (value < 0) throw new Error('below zero')
+    event.returnValue = { twice: value * 2, text: 'ä' }
+  })
+  expect(await run(`ipcRenderer.sendSync('now', 4)`)).toEqual({ twice: 8, text: 'ä' })
+  expect(await run(`[ipcRenderer.sendSync('now', -1), ipcRenderer.sendSync('nobody')]`)).toEqual([null, null])
+  await vi.waitFor(() => expect(faults).toEqual([new Error('below zero')]))
+  process.removeAllListeners('uncaughtException')
+  for (const listener of earlier) process.on('uncaughtException', listener)
+})
+
+test('two pages talk over ports that the main process gave them, until one ends', async () => {
+  const { port1, port2 } = new MessageChannelMain()
+  for (const { run } of [plain, transparent]) {
+    await run(`ipcRenderer.once('port', ({ ports: [port] }) => {
+      heard = []
+      port.onmessage = ({ data }) => heard.push(data)
+      port.onclose = () => heard.push('closed')
+      port.postMessage(new Set([document.title]))
+    }); 0`)
+  }
+  plain.contents.postMessage('port', null, [port1])
+  transparent.contents.postMessage('port', null, [port2])
+  const heard = () => transparent.run(`heard.map((data) => (data instanceof Set ? [...data][0] : data))`)
+  await vi.waitFor(async () => expect(await heard()).toEqual(['Plain']))
+  plain.contents.reload()
+  await vi.waitFor(async () => expect(await heard()).toEqual(['Plain', 'closed']))
+})
+
+test('all windows share one local storage, transparent ones too', async () => {
+  await plain.run(
+    `localStorage.clear(); localStorage.first = 'plain'; addEventListener('storage', ({ key }) => (changed = key))`,
+  )
+  await vi.waitFor(async () => expect(await transparent.run(`localStorage.getItem('first')`)).toBe('plain'))
+  await transparent.run(`localStorage.setItem('second', 2); delete localStorage.first`)
+  await vi.waitFor(async () =>
+    expect(await plain.run(`[{ ...localStorage }, changed]`)).toEqual([{ second: '2' }, 'first']),
+  )
+})
+
+test('a page that crashes tells why, and works again once it is loaded anew', async () => {
+  const gone = once(plain.contents, 'render-process-gone')
+  plain.contents.forcefullyCrashRenderer()
+  expect(await gone).toMatchObject([{}, { reason: 'killed', exitCode: 9 }])
+  expect(plain.contents.isCrashed()).toBe(true)
+  await plain.window.loadFile('plain.html')
+  expect(plain.contents.isCrashed()).toBe(false)
+  expect(await plain.run(`ipcRenderer.invoke('half', 2)`)).toEqual([1, plain.contents.id])
+})
