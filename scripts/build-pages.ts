@@ -9,9 +9,10 @@ export const pagesFolder = path.join(root, 'build/pages')
 export async function buildPages(): Promise<void> {
   if (isFresh()) return
   console.log('Building the pages …')
+  const begin = new Date() // What changes from here on is newer than the build.
   const { build } = await import('vite')
   await build({ configFile: path.join(root, 'vite.config.ts'), logLevel: 'warn' })
-  await utimes(pagesFolder, new Date(), new Date())
+  await utimes(pagesFolder, begin, begin)
 }
 
 function isFresh(): boolean {

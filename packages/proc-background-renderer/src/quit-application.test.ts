@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { desktop } from './testing/fake-desktop.ts'
 import { quitApplication } from './quit-application.ts'
 
-test('the application exits although the Main Menu hangs and the display monitor fails', async () => {
-  await quitApplication({ onAppQuit: () => new Promise(() => {}) })
+test('the application exits although the conference and the display monitor fail and the Main Menu hangs', async () => {
+  const leave = vi.fn().mockRejectedValue(new Error('no network available'))
+  await quitApplication({ onAppQuit: () => new Promise(() => {}) }, { inConference: async () => true, leave })
+  expect(leave).toHaveBeenCalled()
   expect(desktop.quits).toEqual([true])
 })

@@ -4,6 +4,7 @@ import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import type { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import type { FrontendController } from './frontend/frontend-controller.ts'
 
 const logger = rootLogger.namespace('setup')
@@ -11,12 +12,26 @@ const app = createProxy(desktopAppService)
 const native = createProxy(orvelleNative)
 
 /** Ends what still runs, in order, and then the application, whatever fails on the way. */
-export async function quitApplication(frontend: Pick<FrontendController, 'onAppQuit'>): Promise<void> {
+export async function quitApplication(
+  frontend: Pick<FrontendController, 'onAppQuit'>,
+  conferences: Pick<JitsiBackendFacade, 'inConference' | 'leave'>,
+): Promise<void> {
   logger.info('Quitting application')
+  await leaveConferences(conferences)
   await attempt('frontendWindow.onAppQuit', frontend.onAppQuit(), 1000)
   await attempt('OrvelleNative.stopDisplayScaleMonitor', native.stopDisplayScaleMonitor(), 200)
   logger.info('Done quitting application')
   await app.quit(true)
+}
+
+async function leaveConferences(conferences: Pick<JitsiBackendFacade, 'inConference' | 'leave'>): Promise<void> {
+  try {
+    if (!(await conferences.inConference())) return
+    logger.info('Attempting to leave conferece.')
+    await conferences.leave()
+  } catch (error) {
+    logger.warn('Error while leaving the conference during quit', { [errorTrackingKey]: error })
+  }
 }
 
 async function attempt(name: string, step: Promise<void>, limitMs: number): Promise<void> {

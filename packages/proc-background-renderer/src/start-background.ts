@@ -5,9 +5,12 @@ import {
   frontendController,
   type FrontendController as Frontend,
 } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
+import { jitsiBackendClient } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
+import { jitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { localStorageService } from '@orvelle/lib-ipc/contracts/local-storage.ts'
 import { main, type Main } from '@orvelle/lib-ipc/contracts/main.ts'
 import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
+import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
@@ -15,6 +18,8 @@ import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-cli
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { startCloudServices } from './cloud/start-cloud-services.ts'
+import { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
+import { WebSocketProxyFactory } from './conference/websocket-proxy-factory.ts'
 import { ScreenBounds } from './display/screen-bounds.ts'
 import { startingDisplay } from './display/starting-display.ts'
 import { FrontendController } from './frontend/frontend-controller.ts'
@@ -41,10 +46,13 @@ export async function startBackground(): Promise<void> {
   startCloudServices(options)
   registerProxy(featureFlags, FeatureFlagsService.instance())
   registerProxy(localStorageService, localStorage)
+  registerProxy(websocketFactory, new WebSocketProxyFactory())
+  const conferences = new JitsiBackendFacade(jitsiBackendClient())
+  registerProxy(jitsiFacade, conferences)
   registerProxy<Pick<Main, 'healthCheck'>>(main, { healthCheck: () => true })
 
   const frontend = new FrontendController(screenBounds)
-  createProxy(desktopAppService).once('before-quit', () => void quitApplication(frontend))
+  createProxy(desktopAppService).once('before-quit', () => void quitApplication(frontend, conferences))
   registerProxy<Pick<Frontend, keyof Frontend & keyof FrontendController>>(frontendController, frontend)
   await frontend.openMainMenu()
   await createProxy(menuServiceIpc).showLobbyTopMenu()

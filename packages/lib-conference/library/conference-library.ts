@@ -1,0 +1,169 @@
+import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/local-conference-statistics.ts'
+
+/** The open client library, as far as we use it. Its events are plain texts, here with what they carry. */
+export interface ConferenceLibrary {
+  JitsiConnection: new (appId: null, token: string | undefined, options: Record<string, unknown>) => LibraryConnection
+  logLevels: Record<'TRACE' | 'DEBUG' | 'INFO' | 'LOG' | 'WARN' | 'ERROR', string>
+  mediaDevices: Emits<{ 'mediaDevices.devicechange': [devices: MediaDeviceInfo[]] }> & {
+    enumerateDevices(callback: (devices: MediaDeviceInfo[]) => void): void
+  }
+  init(options: Record<string, unknown>): void
+  setLogLevel(level: string): void
+  setLogLevelById(level: string, id: string): void
+  addGlobalLogTransport(transport: LogTransport): void
+  removeGlobalLogTransport(transport: unknown): void
+  setGlobalLogOptions(options: { disableCallerInfo: boolean }): void
+  createLocalTracks(options: LocalTrackOptions): Promise<LocalTrack[]>
+}
+
+export type LogTransport = Record<'trace' | 'debug' | 'info' | 'log' | 'warn' | 'error', (...args: unknown[]) => void>
+
+export interface LocalTrackOptions {
+  devices: ('audio' | 'video' | 'desktop')[]
+  micDeviceId?: string
+  cameraDeviceId?: string
+  constraints?: { video: MediaTrackConstraints }
+}
+
+export interface Emits<Events> {
+  addEventListener<Name extends keyof Events>(event: Name, listener: Listener<Events[Name]>): void
+  removeEventListener<Name extends keyof Events>(event: Name, listener: Listener<Events[Name]>): void
+}
+export type Listener<Args> = (...args: Args extends unknown[] ? Args : never) => void
+
+export interface ConnectionEvents {
+  'connection.connectionEstablished': []
+  'connection.connectionFailed': [errorType?: string, message?: string]
+  'connection.connectionDisconnected': [message?: string]
+  'connection.propertiesUpdated': [properties: unknown]
+}
+
+export interface LibraryConnection extends Emits<ConnectionEvents> {
+  connect(): void
+  disconnect(): Promise<void>
+  initJitsiConference(name: string, options: Record<string, unknown>): LibraryConference
+}
+
+export interface ConferenceEvents {
+  'conference.joined': []
+  'conference.left': []
+  'conference.failed': [reason: string, ...details: unknown[]]
+  /** Only a refused chat message. */
+  'conference.error': [reason: string, ...details: unknown[]]
+  'conference.kicked': [actor: unknown, reason?: string]
+  'conference.unique_id_set': [meetingId: string]
+  'conference.server_region_changed': [region: string]
+  'conference.p2pStatus': [conference: LibraryConference, isP2p: boolean]
+  'conference.dataChannelOpened': []
+  'conference.dataChannelClosed': [event: { code: number; reason: string }]
+  'conference.dataChannelError': [error: { message?: string }]
+  'conference.dominantSpeaker': [endpointId?: string]
+  'conference.lastNEndpointsChanged': [leaving: string[] | null, entering: string[] | null]
+  'conference.endpoint_message_received': [sender: Participant, message: unknown]
+  'conference.messageReceived': [
+    senderId: string,
+    text: string,
+    deliveryStamp: string | undefined,
+    nickname: string | undefined,
+    isGuest: boolean | undefined,
+    messageId: string | undefined,
+  ]
+  'conference.transcriptionStatusChanged': [status: 'on' | 'off']
+  'conference.userJoined': [id: string, participant: Participant]
+  'conference.userLeft': [id: string, participant: Participant]
+  'conference.participant_property_changed': [participant: Participant, name: string, old: unknown, value: unknown]
+  'conference.trackAdded': [track: Track]
+  'conference.trackRemoved': [track: Track]
+  'conference.trackMuteChanged': [track: Track]
+  'conference.audioLevelsChanged': [endpointId: string, level: number]
+  'conference.no_audio_input': []
+  'conference.audio_input_state_changed': [hasAudioInput: boolean]
+  'cq.local_stats_updated': [statistics: LocalStatistics]
+  'cq.remote_stats_updated': [endpointId: string, statistics: unknown]
+}
+
+export interface LocalStatistics extends LocalConferenceStatistics {
+  serverRegion?: string
+  /** By endpoint id and SSRC. */
+  codec?: Record<string, Record<string, { video?: string }>>
+}
+
+export interface LibraryConference extends Emits<ConferenceEvents> {
+  join(): void
+  leave(): Promise<void>
+  isJoined(): boolean
+  myUserId(): string
+  getRole(): string
+  getConnectionState(): string | null
+  getParticipants(): Participant[]
+  getParticipantById(id: string): Participant | undefined
+  /** With the local one, without hidden ones. */
+  getParticipantCount(): number
+  kickParticipant(id: string): void
+  setDisplayName(name: string): void
+  setLocalParticipantProperty(name: string, value: string): void
+  getLocalParticipantProperty(name: string): string | undefined
+  setLastN(count: number): void
+  setReceiverConstraints(constraints: Record<string, unknown>): void
+  getLocalAudioTrack(): LocalTrack | undefined
+  getLocalVideoTrack(): LocalTrack | undefined
+  addTrack(track: LocalTrack): Promise<void>
+  removeTrack(track: LocalTrack): Promise<void>
+  replaceTrack(former: LocalTrack | null, next: LocalTrack): Promise<void>
+  sendTextMessage(text: string): void
+  sendEndpointMessage(to: string, payload: unknown): void
+  getTranscriptionStatus(): 'on' | 'off'
+  getMetadataHandler(): { setMetadata(key: string, value: unknown): void }
+  dial(number: string): Promise<void>
+  /** The options it was made with. */
+  options: { config: Record<string, unknown> }
+  room?: { getNickname(): string | undefined }
+  rtc?: { _channel?: { isOpen(): boolean; _channel?: { close(): void } | null } | null }
+}
+
+export interface Participant {
+  getId(): string
+  /** The full room address. */
+  getJid(): string
+  getDisplayName(): string | undefined
+  getRole(): string
+  isHidden(): boolean
+  getProperty(name: string): unknown
+  getIdentity(): { user?: { id?: string; name?: string; avatar?: string } } | undefined
+  getTracks(): Track[]
+  getTracksByMediaType(type: MediaType): Track[]
+}
+
+export type MediaType = 'audio' | 'video'
+
+export interface TrackEvents {
+  'track.stopped': []
+  'track.no_data_from_source': [isSilent: boolean]
+}
+
+export interface Track extends Emits<TrackEvents> {
+  getId(): string | undefined
+  getParticipantId(): string
+  getSourceName(): string | undefined
+  getType(): MediaType
+  isLocal(): boolean
+  isMuted(): boolean
+  isVideoTrack(): boolean
+  getTrack(): MediaStreamTrack
+  getOriginalStream(): MediaStream
+}
+
+export interface LocalTrack extends Track {
+  getDeviceId(): string | undefined
+  mute(): Promise<void>
+  unmute(): Promise<void>
+  dispose(): Promise<void>
+  setEffect(effect: TrackEffect | undefined): Promise<void>
+}
+
+/** Changes what a local track sends; the library starts and stops it with the track. */
+export interface TrackEffect {
+  isEnabled(track: LocalTrack): boolean
+  startEffect(stream: MediaStream): MediaStream
+  stopEffect(): void
+}
