@@ -35,8 +35,7 @@ export async function benchCloud(): Promise<BenchRow[]> {
     [
       '--import',
       '/tmp/cloud-mem.mjs',
-      '--cpu-prof',
-      '--cpu-prof-dir=/tmp/cloud-prof',
+      ...(process.env.F ?? '--no-warnings').split(' '),
       file,
       `--folder=${folder}`,
       `--port=${port}`,
@@ -55,6 +54,8 @@ export async function benchCloud(): Promise<BenchRow[]> {
     const people = await gather(port)
     console.log('gathered', memoryOf(server.pid!))
     const seen = await measurePresence(people)
+    server.kill('SIGUSR2')
+    await new Promise((r) => setTimeout(r, 12000))
     const memory = memoryOf(server.pid!)
     return [
       row('document written to document seen, median', written, 'ms', relay),

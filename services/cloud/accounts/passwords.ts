@@ -1,11 +1,13 @@
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 
 const hashLength = 32
+/** 32 MB for each guess. Blocks of this size go back to the system at once; smaller ones stay with the process. */
+const cost = { N: 2 ** 15, r: 8, p: 1, maxmem: 64 * 1024 * 1024 }
 
-/** Takes as much time and memory as an attacker shall need for each guess, off the main thread. */
+/** Off the main thread. */
 const hash = (password: string, salt: Buffer) =>
   new Promise<Buffer>((resolve, reject) => {
-    scrypt(password.normalize('NFKC'), salt, hashLength, (error, key) => (error ? reject(error) : resolve(key)))
+    scrypt(password.normalize('NFKC'), salt, hashLength, cost, (error, key) => (error ? reject(error) : resolve(key)))
   })
 
 /** The text by which a password is kept: its salt and its hash. */

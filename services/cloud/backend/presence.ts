@@ -13,22 +13,14 @@ export class Presence {
   readonly #documents: Documents
   readonly #circle: Circle
   readonly #calls: Calls
-  readonly #facts: PresenceFacts
+  readonly #realtime: Realtime
   readonly #due = new Set<string>()
 
   constructor(documents: Documents, realtime: Realtime, circle: Circle) {
     this.#documents = documents
     this.#circle = circle
     this.#calls = new Calls(documents, (people) => this.#renew(people))
-    this.#facts = {
-      profileOf: (uid) => (documents.get(`users/${uid}`)?.data as Profile | undefined) ?? { uid },
-      isOnline: (uid) => isOnline(realtime.get(`users-online/${uid}`)),
-      presentIn: (room) => peopleIn(realtime.get(`orvelle-sessions/${room}`)),
-      roomsOf: (uid) => circle.roomsOf(uid),
-      around: (uid) => circle.around(uid),
-      friendship: (uid, other) => circle.friendship(uid, other),
-      callsOf: (uid) => this.#calls.of(uid),
-    }
+    this.#realtime = realtime
     this.#follow(documents, realtime)
     for (const { id } of documents.list('users')) this.#renew([id])
   }
@@ -75,13 +67,36 @@ export class Presence {
 
   #draw(): void {
     const due = [...this.#due]
+    const facts = this.#gatherFacts()
     this.#due.clear()
     for (const uid of due) {
       if (!this.#documents.get(`users/${uid}`)) continue
       const path = `user-presence/${uid}`
-      const view = drawPresenceView(uid, this.#facts)
+      const view = drawPresenceView(uid, facts)
       if (!isDeepStrictEqual(this.#documents.get(path)?.data, view)) this.#documents.put(path, view)
     }
+  }
+
+  /** What holds for this turn; many views ask for the same. */
+  #gatherFacts(): PresenceFacts {
+    const circle = this.#circle
+    return {
+      profileOf: remember((uid) => (this.#documents.get(`users/${uid}`)?.data as Profile | undefined) ?? { uid }),
+      isOnline: remember((uid) => isOnline(this.#realtime.get(`users-online/${uid}`))),
+      presentIn: remember((room) => peopleIn(this.#realtime.get(`orvelle-sessions/${room}`))),
+      roomsOf: remember((uid) => circle.roomsOf(uid)),
+      around: (uid) => circle.around(uid),
+      friendship: (uid, other) => circle.friendship(uid, other),
+      callsOf: (uid) => this.#calls.of(uid),
+    }
+  }
+}
+
+function remember<Fact>(look: (id: string) => Fact): (id: string) => Fact {
+  const known = new Map<string, Fact>()
+  return (id) => {
+    if (!known.has(id)) known.set(id, look(id))
+    return known.get(id)!
   }
 }
 

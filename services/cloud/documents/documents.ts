@@ -10,26 +10,34 @@ interface Content {
   updateTime: string
 }
 
-export class StoredDocument implements Content {
+/** A document in both its forms. What clients write is kept as they spelt it, what functions write as plain data. */
+export class StoredDocument {
   readonly path: string
-  readonly fields: Fields
   readonly createTime: string
   readonly updateTime: string
-  #data?: Data
+  #fields: Fields | undefined
+  #data: Data | undefined
 
-  constructor(path: string, { fields, createTime, updateTime }: Content) {
+  constructor(path: string, content: { fields: Fields } | { data: Data }, createTime: string, updateTime: string) {
     this.path = path
-    this.fields = fields
     this.createTime = createTime
     this.updateTime = updateTime
+    if ('fields' in content) this.#fields = content.fields
+    else this.#data = content.data
   }
 
   get id(): string {
     return this.path.slice(this.path.lastIndexOf('/') + 1)
   }
 
+  /** As Firestore's messages spell it. */
+  get fields(): Fields {
+    return this.#fields ?? toFields(this.#data!)
+  }
+
+  /** As the backend's functions read it. */
   get data(): Data {
-    return (this.#data ??= toData(this.fields))
+    return (this.#data ??= toData(this.#fields!))
   }
 }
 
@@ -43,7 +51,7 @@ type Watcher = (changes: Change[]) => void
 
 /** The documents with their collections, and who wants to hear of changes to them. */
 export class Documents {
-  readonly #kept: Map<string, Content>
+  readonly #store: Store
   readonly #isDerived: (path: string) => boolean
   readonly #collections = new Map<string, Map<string, StoredDocument>>()
   readonly #watchers = new Map<string, Set<Watcher>>()
@@ -51,11 +59,11 @@ export class Documents {
 
   /** Derived documents are worked out anew at each start, so they aren't kept. */
   constructor(store: Store, isDerived: (path: string) => boolean = () => false) {
-    this.#kept = store.map('documents')
+    this.#store = store
     this.#isDerived = isDerived
-    for (const [path, content] of this.#kept) {
-      this.#place(path, new StoredDocument(path, content))
-      this.#clock = Math.max(this.#clock, Date.parse(content.updateTime) * 1000 + 1000)
+    for (const [path, { fields, createTime, updateTime }] of store.entries<Content>('documents')) {
+      this.#place(path, new StoredDocument(path, { fields }, createTime, updateTime))
+      this.#clock = Math.max(this.#clock, Date.parse(updateTime) * 1000 + 1000)
     }
   }
 
@@ -69,13 +77,14 @@ export class Documents {
 
   /** For the backend's own functions: writes a document whole. */
   put(path: string, data: object): void {
-    this.#apply([this.#change(path, this.get(path), toFields(data), this.now())])
+    this.#apply([this.#change(path, this.get(path), { data: data as Data }, this.now())])
   }
 
   /** For the backend's own functions: replaces some fields of a document that is there. */
   patch(path: string, changes: object): void {
     const before = this.get(path)
-    if (before) this.#apply([this.#change(path, before, { ...before.fields, ...toFields(changes) }, this.now())])
+    if (before)
+      this.#apply([this.#change(path, before, { fields: { ...before.fields, ...toFields(changes) } }, this.now())])
   }
 
   remove(path: string): void {
@@ -100,7 +109,7 @@ export class Documents {
         fields = written
         results.push(...answers)
       }
-      const change = this.#change(path, before, fields, time)
+      const change = this.#change(path, before, fields && { fields }, time)
       check(change)
       staged.set(path, { ...change, before: first ? first.before : before })
       return { updateTime: time, ...(results.length && { transformResults: results }) }
@@ -126,9 +135,14 @@ export class Documents {
     return `${new Date(ms).toISOString().slice(0, -1)}${String(µs).padStart(3, '0')}000Z`
   }
 
-  #change(path: string, before: StoredDocument | undefined, fields: Fields | undefined, time: string): Change {
-    const createTime = before?.createTime ?? time
-    return { path, before, after: fields && new StoredDocument(path, { fields, createTime, updateTime: time }), time }
+  #change(
+    path: string,
+    before: StoredDocument | undefined,
+    content: { fields: Fields } | { data: Data } | undefined,
+    time: string,
+  ): Change {
+    const after = content && new StoredDocument(path, content, before?.createTime ?? time, time)
+    return { path, before, after, time }
   }
 
   #apply(changes: Change[]): void {
@@ -146,11 +160,12 @@ export class Documents {
   }
 
   #keep(path: string, document: StoredDocument | undefined): void {
-    if (!document) this.#kept.delete(path)
-    else {
-      const { fields, createTime, updateTime } = document
-      this.#kept.set(path, { fields, createTime, updateTime })
+    const content = document && {
+      fields: document.fields,
+      createTime: document.createTime,
+      updateTime: document.updateTime,
     }
+    this.#store.write('documents', path, content && JSON.stringify(content satisfies Content))
   }
 
   #place(path: string, document: StoredDocument): void {

@@ -71,7 +71,7 @@ export class ListenStream {
     const { parent, structuredQuery } = recordOf(given, 'query')
     const name = parseName(parent)
     const query: Query = parseQuery(name.path, structuredQuery)
-    const matches = (document: StoredDocument) => query.matches(document.fields) && this.#mayGet(document)
+    const matches = (document: StoredDocument) => query.matches(document.data) && this.#mayGet(document)
     const mayList = this.#access.mayList(this.#uid, query.collection)
     const first = mayList ? this.#documents.list(query.collection).filter(matches) : undefined
     return { root: name.root, path: query.collection, matches, first }

@@ -23,7 +23,7 @@ export const timestampAt = (ms: number): Timestamp => ({
   nanoseconds: (ms % 1000) * 1_000_000,
 })
 
-function toPlain(value: Value): Plain {
+export function toPlain(value: Value): Plain {
   if (value.mapValue) return toData(value.mapValue.fields ?? {})
   if (value.arrayValue) return (value.arrayValue.values ?? []).map(toPlain)
   if (value.integerValue !== undefined) return Number(value.integerValue)

@@ -1,9 +1,11 @@
-import { listOf, recordOf, textOf } from '../http/parse.ts'
+import { isDeepStrictEqual } from 'node:util'
+import { isRecord, listOf, recordOf, textOf } from '../http/parse.ts'
 import { RequestError } from '../http/request-error.ts'
-import { getField, parseFieldPath } from './field-path.ts'
-import { type Fields, isEqual, parseValue, type Value } from './value.ts'
+import { parseFieldPath } from './field-path.ts'
+import { type Data, type Plain, toPlain } from './plain.ts'
+import { parseValue } from './value.ts'
 
-type Filter = (fields: Fields) => boolean
+type Filter = (data: Data) => boolean
 
 export interface Query {
   collection: string
@@ -27,22 +29,23 @@ function parseFilter(given: unknown): Filter {
     const { op, filters } = recordOf(compositeFilter, 'compositeFilter')
     if (op !== 'AND') throw unsupported(given)
     const all = listOf(filters, 'filters').map(parseFilter)
-    return (fields) => all.every((matches) => matches(fields))
+    return (data) => all.every((matches) => matches(data))
   }
   const { op, field, value } = recordOf(fieldFilter ?? {}, 'fieldFilter')
   const test = tests[String(op)]
   if (!test) throw unsupported(given)
-  const wanted = parseValue(value)
+  const wanted = toPlain(parseValue(value))
   const path = parseFieldPath(textOf(recordOf(field, 'field').fieldPath, 'fieldPath'))
-  return (fields) => {
-    const found = getField(fields, path)
+  return (data) => {
+    let found: Plain = data
+    for (const name of path) found = isRecord(found) ? (found[name] as Plain) : undefined
     return found !== undefined && test(found, wanted)
   }
 }
 
-const tests: Record<string, (found: Value, wanted: Value) => boolean> = {
-  EQUAL: isEqual,
-  ARRAY_CONTAINS: (found, wanted) => found.arrayValue?.values?.some((one) => isEqual(one, wanted)) ?? false,
+const tests: Record<string, (found: Plain, wanted: Plain) => boolean> = {
+  EQUAL: isDeepStrictEqual,
+  ARRAY_CONTAINS: (found, wanted) => Array.isArray(found) && found.some((one) => isDeepStrictEqual(one, wanted)),
 }
 
 const unsupported = (query: unknown) =>

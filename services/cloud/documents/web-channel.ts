@@ -11,7 +11,7 @@ export interface MessageStream {
 const sayNothingEveryMs = 25_000
 const silenceLimitMs = 75_000
 /** After this many characters an answer ends and the client opens the next, which tells us what has arrived. */
-const answerLimit = 128 * 1024
+const answerLimit = 64 * 1024
 
 /**
  * A connection of the protocol that Firestore speaks in a browser. The client posts its messages; ours go down one held

@@ -22,12 +22,15 @@ export class Store {
 
   /** A map that outlives the process. An entry is replaced by `set`; a change inside one isn't seen. */
   map<Entry>(space: string): Map<string, Entry> {
+    return new KeptMap(this.entries<Entry>(space), (key, entry) => {
+      this.write(space, key, entry === undefined ? undefined : JSON.stringify(entry))
+    })
+  }
+
+  /** Everything that was written as JSON in this space. */
+  *entries<Entry>(space: string): Generator<[key: string, entry: Entry]> {
     const rows = this.#database.prepare('SELECT key, value FROM entries WHERE space = ?').iterate(space)
-    const entries = new Map<string, Entry>()
-    for (const { key, value } of rows) entries.set(key as string, JSON.parse(value as string) as Entry)
-    return new KeptMap(entries, (key, entry) =>
-      this.write(space, key, entry === undefined ? undefined : JSON.stringify(entry)),
-    )
+    for (const { key, value } of rows) yield [key as string, JSON.parse(value as string) as Entry]
   }
 
   /** Writes one entry; for nothing, removes it. */
@@ -71,7 +74,7 @@ export class Store {
 class KeptMap<Entry> extends Map<string, Entry> {
   readonly #keep: (key: string, entry: Entry | undefined) => void
 
-  constructor(entries: Map<string, Entry>, keep: (key: string, entry: Entry | undefined) => void) {
+  constructor(entries: Iterable<[string, Entry]>, keep: (key: string, entry: Entry | undefined) => void) {
     super()
     for (const [key, entry] of entries) super.set(key, entry)
     this.#keep = keep
