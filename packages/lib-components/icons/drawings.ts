@@ -90,6 +90,20 @@ export const drawings = {
       solid('M5.91 8.64A7.4 7.4 0 0 1 17.73 6.77L15.75 8.75A4.6 4.6 0 0 0 8.4 9.91Z', 'var(--google-red)'),
     ],
   },
+  GoogleCalendar: {
+    size: [18, 18],
+    shapes: [
+      solid('M2 0h12v4H4v10H0V2A2 2 0 0 1 2 0Z', 'var(--google-blue)'),
+      solid('M14 0h2a2 2 0 0 1 2 2v12h-4Z', 'var(--google-yellow)'),
+      solid('M0 14h14v4H2a2 2 0 0 1-2-2Z', 'var(--google-green)'),
+      solid('M14 14h4l-4 4Z', 'var(--google-red)'),
+      solid('M4 4h10v10H4Z', white),
+      {
+        ...line('M6 7.1a1.35 1.35 0 1 1 1.2 1.9 1.35 1.35 0 1 1-1.3 1.9M10.2 7l1.6-1v6', 1.1),
+        stroke: 'var(--google-blue)',
+      },
+    ],
+  },
   Hide: { size: [16, 16], shapes: eye, slash: 'currentColor' },
   InfoIcon: {
     size: [13, 13],
@@ -128,6 +142,15 @@ export const drawings = {
     active: { color: 'var(--black)' },
     slash: 'currentColor',
     shapes: [line(box(0.75, 0.75, 13.5, 10.5, 2))],
+  },
+  Outlook: {
+    size: [18, 18],
+    shapes: [
+      solid(box(5, 2, 13, 14, 1.5), 'var(--outlook-sky)'),
+      { ...line('M7 6.5l4.75 3.25L17 6.5', 1.1), stroke: white },
+      solid(box(0, 4, 10, 10, 1.5), 'var(--outlook-blue)'),
+      { ...line(circle(5, 9, 2.25)), stroke: white },
+    ],
   },
   Pairshell: { size: [16, 16], shapes: [line(box(1.25, 2.25, 13.5, 11.5, 2)), line('M4.5 6l2 2-2 2M8.5 10.25h3')] },
   PhoneIcon: {

@@ -50,6 +50,8 @@ const table = {
   supportUrl: ['https://orvelle.example/support', 'form for requests to support'],
   knowledgeBaseUrl: ['https://orvelle.example/docs', 'documentation for users'],
   releaseNotesUrl: ['https://orvelle.example/releases', 'release notes'],
+  googleCalendarUrl: ['https://calendar.google.com', 'Google Calendar, where invitations to a room become meetings'],
+  outlookUrl: ['https://outlook.office.com', 'Outlook on the web, for the same'],
   calendarAddonUrl: ['https://orvelle.example/calendar', 'calendar add-on'],
   loginPagesHost: ['', 'host of the sign-in pages of the production cloud project; empty for the local cloud'],
   devLoginPagesHost: ['', 'host of the sign-in pages of the development cloud project; empty for the local cloud'],
