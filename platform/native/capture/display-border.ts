@@ -1,0 +1,40 @@
+import type { Rectangle } from 'electron'
+import type { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+
+const thickness = 5
+const title = 'Orvelle Border Window'
+const copyFromParent = 0
+
+/** Shows a member by a border in their colour that the whole display is shared. The pointer reaches what lies below. */
+export class DisplayBorder {
+  readonly #x: XDisplay
+  readonly #window: number
+
+  constructor(x: XDisplay, { x: left, y: top, width, height }: Rectangle, color: number) {
+    const { client, root } = x
+    const { shape } = x.extensions
+    this.#x = x
+    this.#window = client.AllocID()
+    const [depth, kind, visual] = [copyFromParent, copyFromParent, copyFromParent]
+    client.CreateWindow(this.#window, root, left, top, width, height, 0, depth, kind, visual, {
+      backgroundPixel: color,
+    })
+    const sides = [
+      [0, 0, width, thickness],
+      [0, height - thickness, width, thickness],
+      [0, 0, thickness, height],
+      [width - thickness, 0, thickness, height],
+    ]
+    shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, this.#window, 0, 0, sides)
+    shape.Rectangles(shape.Op.Set, shape.Kind.Input, this.#window, 0, 0, [])
+    x.setProperty(this.#window, 'WM_NAME', 'STRING', title)
+    // Window managers keep docks above all ordinary windows.
+    x.setNumbers(this.#window, '_NET_WM_WINDOW_TYPE', 'ATOM', [x.atom('_NET_WM_WINDOW_TYPE_DOCK')])
+    x.setNumbers(this.#window, '_COMPTON_SHADOW', 'CARDINAL', [0])
+    client.MapWindow(this.#window)
+  }
+
+  end(): void {
+    this.#x.client.DestroyWindow(this.#window)
+  }
+}

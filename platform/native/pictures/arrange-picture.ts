@@ -1,0 +1,38 @@
+import type { Size } from 'electron'
+import type { Place } from './place.ts'
+import { cellsPerRow } from './place-rows.ts'
+
+export interface Arrangement extends Size {
+  /** 1 unless the windows are too large for one picture. */
+  scale: number
+  places: Place[]
+}
+
+const smallestWidth = 5 * cellsPerRow
+/** Codecs work in blocks: what begins on a block of its own keeps the neighbours' colours out. */
+const block = 16
+
+/**
+ * Puts windows one below the other, under the rows that name their places. They keep all their pixels as long as the
+ * picture has no more than twice those of the display.
+ */
+export function arrangePicture(windows: readonly (Size & { id: number })[], display: Size): Arrangement {
+  for (let scale = 1; ; scale *= 0.9) {
+    const sizes = windows.map(({ id, width, height }) => ({
+      id,
+      width: Math.max(2, Math.round(width * scale)),
+      height: Math.max(2, Math.round(height * scale)),
+    }))
+    const width = roundUp(Math.max(smallestWidth, ...sizes.map((size) => size.width)), cellsPerRow)
+    let y = roundUp((windows.length * width) / cellsPerRow, block)
+    const places = sizes.map((size) => {
+      const place = { ...size, x: 0, y }
+      y = roundUp(y + size.height, block)
+      return place
+    })
+    const height = Math.max(y, block)
+    if (width * height <= 2 * display.width * display.height || scale < 0.1) return { width, height, scale, places }
+  }
+}
+
+const roundUp = (value: number, unit: number) => Math.ceil(value / unit) * unit

@@ -1,0 +1,75 @@
+import type { Size } from 'electron'
+import { ask } from '@orvelle/shell/x11/x-display.ts'
+import type { PictureDisplay } from './picture-display.ts'
+
+/** A segment of shared memory, as the X11 package offers it. */
+interface Segment {
+  buffer: Buffer
+  getImage(drawable: number, x: number, y: number, width: number, height: number, ...rest: unknown[]): void
+  putImage(drawable: number, context: number, image: Record<string, unknown>): void
+  detach(done: () => void): void
+}
+
+const wholePixels = 2
+const allPlanes = 0xffffffff
+const depth = 24
+/** Keeps the edges of a scaled picture from fading. */
+const repeatEdges = 3
+
+/** A picture in the display's memory that is copied from and to ours without passing the connection. */
+export class SharedPicture {
+  readonly size: Size
+  /** For the render extension. */
+  readonly id: number
+  /** Our copy, 0xrrggbb. */
+  readonly pixels: Uint32Array
+  readonly #display: PictureDisplay
+  readonly #pixmap: number
+  readonly #context: number
+  readonly #segment: Segment
+
+  private constructor(display: PictureDisplay, size: Size, segment: Segment) {
+    const { client, root } = display.x
+    this.size = size
+    this.#display = display
+    this.#segment = segment
+    this.pixels = new Uint32Array(segment.buffer.buffer, segment.buffer.byteOffset, size.width * size.height)
+    this.#pixmap = client.AllocID()
+    client.CreatePixmap(this.#pixmap, root, depth, size.width, size.height)
+    this.#context = client.AllocID()
+    client.CreateGC(this.#context, this.#pixmap, {})
+    this.id = client.AllocID()
+    display.render.CreatePicture(this.id, this.#pixmap, display.render.rgb24, { repeat: repeatEdges })
+    this.clear()
+  }
+
+  static async create(display: PictureDisplay, size: Size): Promise<SharedPicture> {
+    const bytes = size.width * size.height * 4
+    const segment = await ask<Segment>((answer) => display.sharedMemory.createSegment(bytes, answer))
+    return new SharedPicture(display, size, segment)
+  }
+
+  clear(): void {
+    const { width, height } = this.size
+    this.#display.render.FillRectangles(1, this.id, [0, 0, 0, 1], [0, 0, width, height])
+  }
+
+  /** Copies the display's picture into ours. */
+  async read(): Promise<void> {
+    const { width, height } = this.size
+    await ask((answer) => this.#segment.getImage(this.#pixmap, 0, 0, width, height, allPlanes, wholePixels, 0, answer))
+  }
+
+  /** Copies our picture to the display's. */
+  write(): void {
+    this.#segment.putImage(this.#pixmap, this.#context, { ...this.size, depth })
+  }
+
+  async end(): Promise<void> {
+    const { client } = this.#display.x
+    this.#display.render.FreePicture(this.id)
+    client.FreeGC(this.#context)
+    client.FreePixmap(this.#pixmap)
+    await new Promise<void>((resolve) => this.#segment.detach(resolve))
+  }
+}

@@ -1,0 +1,119 @@
+import type { Size } from 'electron'
+import { ask } from '@orvelle/shell/x11/x-display.ts'
+import { readPixels } from '../pictures/convert-colours.ts'
+import { settled, type PictureDisplay } from '../pictures/picture-display.ts'
+import type { Place } from '../pictures/place.ts'
+import { SharedPicture } from '../pictures/shared-picture.ts'
+import type { VideoFrame } from '../pictures/video-frame.ts'
+import type { Insets, VideoPart } from './video-part.ts'
+
+const copyFromParent = 0
+const opaque = 0xff000000
+const replace = 1
+
+/**
+ * Video inside another window, in a child of it: the host's own drawing leaves it out, and the pointer goes through it
+ * to the host's page. It appears with its first frame.
+ */
+export class PaintedWindow {
+  readonly #display: PictureDisplay
+  readonly #window: number
+  readonly #target: number
+  readonly #endWatch: () => void
+  #hostSize: Size
+  #insets: Insets
+  #picture: SharedPicture | undefined
+  #isGone = false
+
+  private constructor(display: PictureDisplay, part: VideoPart, hostSize: Size, visual: number) {
+    const { host, insets, color } = part
+    const { x, render } = display
+    const { client, extensions } = x
+    const { shape } = extensions
+    this.#display = display
+    this.#hostSize = hostSize
+    this.#insets = insets
+    this.#window = client.AllocID()
+    const like = copyFromParent
+    const backgroundPixel = (opaque | color) >>> 0
+    client.CreateWindow(this.#window, host, 0, 0, 1, 1, 0, like, like, like, { backgroundPixel })
+    shape.Rectangles(shape.Op.Set, shape.Kind.Input, this.#window, 0, 0, [])
+    this.#target = client.AllocID()
+    render.CreatePicture(this.#target, this.#window, render.findVisualFormat(visual))
+    this.#place()
+    const ends = [
+      x.watch(host, client.eventMask.StructureNotify!, ({ name, width, height }) => {
+        if (name === 'DestroyNotify') this.#isGone = true
+        if (name !== 'ConfigureNotify') return
+        this.#hostSize = { width, height }
+        this.#place()
+      }),
+      x.watch(this.#window, client.eventMask.Exposure!, () => this.#draw()),
+    ]
+    this.#endWatch = () => ends.forEach((end) => end())
+  }
+
+  /** Fails when the host has gone. */
+  static async open(display: PictureDisplay, part: VideoPart): Promise<PaintedWindow> {
+    const { client } = display.x
+    const [size, { visual }] = await Promise.all([
+      ask<Size>((answer) => client.GetGeometry(part.host, answer)),
+      ask<{ visual: number }>((answer) => client.GetWindowAttributes(part.host, answer)),
+    ])
+    return new PaintedWindow(display, part, size, visual)
+  }
+
+  setInsets(insets: Insets): void {
+    this.#insets = insets
+    this.#place()
+  }
+
+  /** Whether the frame's part at this place is now on the screen. */
+  async paint(frame: VideoFrame, place: Place): Promise<boolean> {
+    const { width, height } = place
+    if (this.#picture?.size.width !== width || this.#picture.size.height !== height) {
+      const old = this.#picture
+      this.#picture = undefined
+      await old?.end()
+      this.#picture = await SharedPicture.create(this.#display, { width, height })
+    }
+    readPixels(frame, place, this.#picture.pixels)
+    this.#picture.write()
+    this.#display.x.client.MapWindow(this.#window)
+    this.#draw()
+    await settled(this.#display.x)
+    return !this.#isGone
+  }
+
+  async end(): Promise<void> {
+    this.#endWatch()
+    this.#display.render.FreePicture(this.#target)
+    this.#display.x.client.DestroyWindow(this.#window)
+    await this.#picture?.end()
+  }
+
+  get #size(): Size {
+    const { top, left, bottom, right } = this.#insets
+    return {
+      width: Math.max(1, Math.round(this.#hostSize.width - left - right)),
+      height: Math.max(1, Math.round(this.#hostSize.height - top - bottom)),
+    }
+  }
+
+  #place(): void {
+    const { left, top } = this.#insets
+    this.#display.x.client.ConfigureWindow(this.#window, { x: Math.round(left), y: Math.round(top), ...this.#size })
+    this.#draw()
+  }
+
+  /** Stretches the last picture over the whole window. */
+  #draw(): void {
+    if (!this.#picture) return
+    const { id, size } = this.#picture
+    const { render } = this.#display
+    const { width, height } = this.#size
+    render.SetPictureTransform(id, [size.width / width, 0, 0, 0, size.height / height, 0, 0, 0, 1])
+    render.SetPictureFilter(id, size.width === width && size.height === height ? 'nearest' : 'bilinear')
+    render.Composite(replace, id, 0, this.#target, 0, 0, 0, 0, 0, 0, width, height)
+  }
+}

@@ -1,0 +1,59 @@
+import { parentPort, workerData } from 'node:worker_threads'
+import { openPictureDisplay } from '../pictures/picture-display.ts'
+import { readPlaces } from '../pictures/place-rows.ts'
+import type { VideoFrame } from '../pictures/video-frame.ts'
+import { PaintedWindow } from './painted-window.ts'
+import type { PaintOrder } from './video-painter.ts'
+import type { VideoPart } from './video-part.ts'
+
+const port = parentPort!
+const display = await openPictureDisplay(workerData as string)
+const windows = new Map<number, PaintedWindow>()
+let parts: readonly VideoPart[] = []
+
+// One order after the other: a window must not end while a frame is drawn into it.
+let turn = Promise.resolve()
+port.on('message', (order: PaintOrder) => {
+  turn = turn.then(() => carryOut(order))
+})
+
+async function carryOut(order: PaintOrder): Promise<void> {
+  if (order.name === 'show') return show(order.parts)
+  if (order.name === 'paint') return port.postMessage(await paint(order.frame))
+  await show([])
+  display.x.client.terminate()
+  port.close()
+}
+
+async function show(wanted: readonly VideoPart[]): Promise<void> {
+  parts = wanted
+  for (const [host, window] of windows) {
+    if (wanted.some((part) => part.host === host)) continue
+    windows.delete(host)
+    await window.end()
+  }
+  for (const part of wanted) {
+    const window = windows.get(part.host)
+    if (window) window.setInsets(part.insets)
+    else await open(part)
+  }
+}
+
+async function open(part: VideoPart): Promise<void> {
+  try {
+    windows.set(part.host, await PaintedWindow.open(display, part))
+  } catch (error) {
+    console.warn(`No video is drawn into window ${part.host}, which has gone`, error)
+  }
+}
+
+/** Answers the windows that now show the frame. */
+async function paint(frame: VideoFrame): Promise<number[]> {
+  const places = readPlaces(frame)
+  const painted: number[] = []
+  for (const { host, remoteId, isPaused } of parts) {
+    const place = places.find(({ id }) => id === remoteId)
+    if (place && !isPaused && (await windows.get(host)?.paint(frame, place))) painted.push(host)
+  }
+  return painted
+}

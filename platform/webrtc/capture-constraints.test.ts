@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import { steerCapture, type CaptureConstraints } from './capture-constraints.ts'
+
+const displaySize = { width: 1600, height: 900 }
+const nothing = { windows: [], attachedWindows: [], display: undefined, displaySize }
+const windows = { ...nothing, windows: [1], attachedWindows: [2, 3] }
+const display = { ...nothing, display: { id: 9, borderColor: 0xff0000 } }
+const orvelleIsCapturer = true
+const emptyList = { orvelleIsCapturer, orvelleWindowsToShare: [], orvelleWindowsToTransmit: [] } as const
+
+test.each<[string, typeof nothing | typeof windows, CaptureConstraints, unknown]>([
+  [
+    'windows that are not sent on their own belong to those that are',
+    nothing,
+    { orvelleIsCapturer, orvelleWindowsToShare: [1, 2, 3], orvelleWindowsToTransmit: [1] },
+    windows,
+  ],
+  [
+    'a display takes the place of windows',
+    windows,
+    { orvelleIsCapturer, orvelleDisplaySharing: 9, localUserColor: 0xff0000, showDisplaySharingBorder: true },
+    display,
+  ],
+  [
+    'an empty list of windows leaves a shared display alone',
+    display,
+    { ...emptyList, orvelleWindowsToShare: [] },
+    display,
+  ],
+  [
+    'the end of display sharing also ends that of windows',
+    windows,
+    { orvelleIsCapturer, orvelleDisplaySharing: 0, localUserColor: 0, showDisplaySharingBorder: false },
+    nothing,
+  ],
+  ['the end ends everything', windows, { orvelleIsCapturer, orvelleForceEnd: true }, undefined],
+])('%s', (_name, before, constraints, after) => {
+  expect(steerCapture(before, constraints)).toEqual(after)
+})

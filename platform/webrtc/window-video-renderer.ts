@@ -1,0 +1,49 @@
+import type { Insets, VideoPart } from '@orvelle/native/rendering/video-part.ts'
+import { PaintedTrack } from './painted-track.ts'
+
+/** Draws one of the windows in a member's video track into a window of ours. */
+export class WindowVideoRenderer {
+  readonly #track: MediaStreamTrack
+  readonly #color: number
+  #part: VideoPart | undefined
+  #frameCount = 0
+
+  /** The colour (0xrrggbb) fills the window where there is no picture yet. */
+  constructor(track: MediaStreamTrack, color: number) {
+    this.#track = track
+    this.#color = color
+  }
+
+  /** Takes our window's native handle as the shell gives it. */
+  renderToWindow(remoteId: number, handle: Buffer, insets: Insets): void {
+    this.stopRenderingToWindow()
+    this.#show({ host: handle.readUInt32LE(), remoteId, insets, color: this.#color, isPaused: false })
+  }
+
+  stopRenderingToWindow(): void {
+    if (this.#part) PaintedTrack.hide(this.#track, this.#part)
+    this.#part = undefined
+  }
+
+  pause(): void {
+    if (this.#part) this.#show({ ...this.#part, isPaused: true })
+  }
+
+  unpause(): void {
+    if (this.#part) this.#show({ ...this.#part, isPaused: false })
+  }
+
+  setWorkArea(insets: Insets): void {
+    if (this.#part) this.#show({ ...this.#part, insets })
+  }
+
+  /** Frames that were really drawn. */
+  getFrameCount(): number {
+    return this.#frameCount
+  }
+
+  #show(part: VideoPart): void {
+    this.#part = part
+    PaintedTrack.show(this.#track, part, () => this.#frameCount++)
+  }
+}
