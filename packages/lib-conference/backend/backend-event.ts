@@ -1,0 +1,54 @@
+import type { AudioLevelEvent } from '@orvelle/lib-ipc/contracts/types/audio-level-event.ts'
+
+/** What a conferencing backend tells its own process. */
+export const BackendEvent = {
+  AUDIO_VOLUME_CHANGED: 'audio-volume-changed',
+  AUDIO_MUTE_CHANGED: 'audio-mute-changed',
+  VIDEO_MUTE_CHANGED: 'video-mute-changed',
+  VIDEO_CODEC_USED: 'video-codec-used',
+  AUDIO_STREAM: 'audio-stream',
+  VIDEO_STREAM: 'video-stream',
+  DEVICE_LIST_CHANGED: 'device-list-changed',
+  SPEAKERS_CHANGED: 'speakers-changed',
+  CAMERA_CHANGED: 'camera-changed',
+  MICROPHONE_CHANGE: 'microphone-changed',
+  DOMINANT_SPEAKER_CHANGED: 'dominant-speaker-changed',
+  CONFERENCE_SETUP_COMPLETE: 'conference-setup-complete',
+  TRANSCRIPTION_STATUS_CHANGED: 'transcription-status-changed',
+} as const
+
+export type BackendEvents = {
+  'audio-volume-changed': [level: AudioLevelEvent]
+  'audio-mute-changed': [change: TrackMuteEvent]
+  'video-mute-changed': [change: TrackMuteEvent]
+  'video-codec-used': [use: { avJid: string; codec: string }]
+  'audio-stream': [stream: MediaStreamEvent]
+  'video-stream': [stream: MediaStreamEvent]
+  'device-list-changed': [devices: MediaDeviceInfo[]]
+  'speakers-changed': [deviceId: string | undefined]
+  'camera-changed': [deviceId: string | undefined]
+  'microphone-changed': [deviceId: string | undefined]
+  'dominant-speaker-changed': [endpointId: string]
+  'conference-setup-complete': []
+  'transcription-status-changed': [isOn: boolean]
+}
+
+export interface MediaStreamEvent {
+  /** The endpoint id. */
+  avJid: string
+  stream: MediaStream | null
+  action: 'added' | 'removed'
+  /** Not muted; with "added". */
+  enabled?: boolean
+  /** With "removed". */
+  local?: boolean
+}
+
+export interface TrackMuteEvent {
+  userId?: string
+  /** The endpoint id. */
+  avJid: string
+  /** Not muted. */
+  enabled: boolean
+  stream: MediaStream | null
+}
