@@ -1,0 +1,60 @@
+import { createHmac, randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { ConferenceServer } from '../conference-server.ts'
+import type { ConferenceKind } from '../signalling/access-token.ts'
+
+const encode = (value: unknown): string => Buffer.from(JSON.stringify(value)).toString('base64url')
+
+/** A token as the cloud signs them. */
+export function signToken(claims: Record<string, unknown>, key: string): string {
+  const text = `${encode({ alg: 'HS256', typ: 'JWT' })}.${encode(claims)}`
+  return `${text}.${createHmac('sha256', key).update(text).digest('base64url')}`
+}
+
+/** What the cloud tells a member about one conference of a room. */
+export interface Place {
+  url: string
+  mucUrl: string
+  endpointId: string
+  confId: string
+  configJsUrl: string
+  websocketUrl: string
+  websocketKeepAliveUrl: string
+  jwtToken: string
+}
+
+/** A conference server on a free port in this process, and places in its rooms. */
+export async function startTestServer() {
+  const key = randomBytes(16).toString('hex')
+  const conferences = new ConferenceServer({ host: '127.0.0.1', key })
+  const server = createServer((request, response) => conferences.answer(request, response))
+  server.on('upgrade', (request, socket, head) => conferences.connect(request, socket, head))
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  const place = (room: string, name: string, kind: ConferenceKind = 'capture', claims = {}): Place => {
+    const endpointId = randomBytes(4).toString('hex')
+    const user = { id: `user-of-${name}`, name, avatar: '' }
+    const exp = Math.floor(Date.now() / 1000) + 3600
+    const base = `${host}/${kind}`
+    return {
+      url: `http://${host}`,
+      mucUrl: `conference.${host}`,
+      endpointId,
+      confId: `${base}/${room}`,
+      configJsUrl: `http://${base}/config.js`,
+      websocketUrl: `ws://${base}/xmpp-websocket`,
+      websocketKeepAliveUrl: `http://${base}/_unlock`,
+      jwtToken: signToken({ use: 'conference', conference: kind, room, endpointId, user, exp, ...claims }, key),
+    }
+  }
+  const close = async () => {
+    server.close()
+    server.closeAllConnections()
+    await once(server, 'close')
+  }
+  return { host, key, place, close }
+}
