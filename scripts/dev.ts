@@ -2,9 +2,11 @@
 import path from 'node:path'
 import { servePages } from '@orvelle/shell/pages.ts'
 import { createServer } from 'vite'
+import { buildConferenceLibrary } from './build-conference-library.ts'
 import { useDisplay } from './use-display.ts'
 
 await useDisplay()
+await buildConferenceLibrary()
 const { middlewares } = await createServer({
   configFile: path.join(import.meta.dirname, '../vite.config.ts'),
   appType: 'mpa',

@@ -1,0 +1,143 @@
+import type { Edit } from './adaptations.ts'
+
+const conference = 'JitsiConference.js'
+const conferenceEvents = 'JitsiConferenceEventManager.js'
+const room = 'modules/xmpp/ChatRoom.js'
+const connection = 'modules/xmpp/xmpp.js'
+const bridgeChannel = 'modules/RTC/BridgeChannel.js'
+
+export const signallingAdaptations: Record<string, Edit[]> = {
+  'only the needed parts of the utilities': [
+    {
+      file: 'modules/browser/BrowserCapabilities.js',
+      find: 'require("@jitsi/js-utils")',
+      replace: 'require("@jitsi/js-utils/browser-detection")',
+    },
+    {
+      file: 'modules/settings/Settings.js',
+      find: 'require("@jitsi/js-utils")',
+      replace: 'require("@jitsi/js-utils/jitsi-local-storage")',
+    },
+  ],
+  'the option endpointId names the local participant': [
+    {
+      file: conference,
+      find: '{ statsId: this._statsCurrentId }), JitsiConference.resourceCreator)',
+      replace:
+        '{ statsId: this._statsCurrentId }), config.endpointId ? () => config.endpointId : JitsiConference.resourceCreator)',
+    },
+  ],
+  'the connection option bridgeChannel.ignoreDomain passes over a bridge address': [
+    {
+      file: conference,
+      find: `        .first();
+    if (webSocket.length === 1) {
+        wsUrl = webSocket[0].getAttribute('url');
+    }`,
+      replace: `        .toArray().map(element => element.getAttribute('url'));
+    const ignored = this.connection.options.bridgeChannel?.ignoreDomain;
+    wsUrl = webSocket.find(url => URL.parse(url)?.hostname !== ignored) ?? webSocket[0];`,
+    },
+  ],
+  'trustBWE false has the bridge assume enough bandwidth': [
+    {
+      file: 'modules/RTC/RTC.js',
+      find: '        this._receiverVideoConstraints = constraints;',
+      replace: `        if (this.options.config.trustBWE === false) constraints = { ...constraints, assumedBandwidthBps: 100e6 };
+        this._receiverVideoConstraints = constraints;`,
+    },
+  ],
+  'the connection tells shard and region': [
+    {
+      file: connection,
+      find: '        this._maybeSendDeploymentInfoStat(true);\n        if (this.avMod',
+      replace: `        this.eventEmitter.emit('connection.propertiesUpdated', { ...this.options.deploymentInfo });
+        this._maybeSendDeploymentInfoStat(true);\n        if (this.avMod`,
+    },
+  ],
+  'room metadata can be set': [
+    {
+      file: connection,
+      find: "            if (identity.type === 'speakerstats') {",
+      replace: `            if (identity.type === 'room_metadata') {
+                this.roomMetadataComponentAddress = identity.name;
+            }
+            if (identity.type === 'speakerstats') {`,
+    },
+    {
+      file: conference,
+      find: 'JitsiConference.prototype.getTranscriptionStatus = ',
+      replace: `JitsiConference.prototype.getMetadataHandler = function () {
+    return {
+        setMetadata: (key, data) => {
+            const to = this.xmpp.roomMetadataComponentAddress;
+            if (!to) {
+                logger.warn('The server keeps no room metadata');
+                return;
+            }
+            const attributes = { xmlns: 'http://jitsi.org/jitmeet', room: this.room.roomjid };
+            this.xmpp.connection.send((0, strophe_js_1.$msg)({ to })
+                .c('room_metadata', attributes, JSON.stringify({ key, data })));
+        }
+    };
+};
+JitsiConference.prototype.getTranscriptionStatus = `,
+    },
+  ],
+  'a participant shows its identity': [
+    {
+      file: 'JitsiParticipant.js',
+      find: '    getConference() {',
+      replace: `    getIdentity() {
+        return this._identity;
+    }
+    getConference() {`,
+    },
+  ],
+  'group messages have an id, a nickname and a guest flag': [
+    {
+      file: room,
+      find: `            type: 'groupchat' });
+        // We are adding`,
+      replace: `            type: 'groupchat',
+            id: crypto.randomUUID() });
+        // We are adding`,
+    },
+    {
+      file: room,
+      find: 'XMPPEvents_1.default.MESSAGE_RECEIVED, from, txt, this.myroomjid, stamp);',
+      replace: `XMPPEvents_1.default.MESSAGE_RECEIVED, from, txt, this.myroomjid, stamp,
+                    (0, jquery_1.default)(msg).find('>nick').text() || undefined, msg.getAttribute('id') ?? undefined);`,
+    },
+    {
+      file: conferenceEvents,
+      find: `    (jid, txt, myJid, ts) => {
+        const id = strophe_js_1.Strophe.getResourceFromJid(jid);
+        conference.eventEmitter.emit(JitsiConferenceEvents.MESSAGE_RECEIVED, id, txt, ts);`,
+      replace: `    (jid, txt, myJid, ts, nickname, messageId) => {
+        const id = strophe_js_1.Strophe.getResourceFromJid(jid);
+        conference.eventEmitter.emit(JitsiConferenceEvents.MESSAGE_RECEIVED, id, txt, ts, nickname, Boolean(nickname), messageId);`,
+    },
+  ],
+  'the conference tells of a closed or failed bridge channel': [
+    {
+      file: bridgeChannel,
+      find: '                if (!this._closedFromClient) {',
+      replace: `                if (!this._closedFromClient) {
+                    emitter.emit('rtc.data_channel_closed', { code: event.code, reason: event.reason });`,
+    },
+    {
+      file: bridgeChannel,
+      find: '        channel.onerror = event => {',
+      replace: `        channel.onerror = event => {
+            emitter.emit('rtc.data_channel_error', { message: event.message });`,
+    },
+    {
+      file: conferenceEvents,
+      find: '    rtc.addListener(RTCEvents_1.default.DATA_CHANNEL_OPEN, () => {',
+      replace: `    rtc.addListener('rtc.data_channel_closed', event => conference.eventEmitter.emit('conference.dataChannelClosed', event));
+    rtc.addListener('rtc.data_channel_error', error => conference.eventEmitter.emit('conference.dataChannelError', error));
+    rtc.addListener(RTCEvents_1.default.DATA_CHANNEL_OPEN, () => {`,
+    },
+  ],
+}
