@@ -3,6 +3,7 @@ import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types
 /** The open client library, as far as we use it. Its events are plain texts, here with what they carry. */
 export interface ConferenceLibrary {
   JitsiConnection: new (appId: null, token: string | undefined, options: Record<string, unknown>) => LibraryConnection
+  errorTypes: { JitsiTrackError: new (...args: never[]) => Error }
   logLevels: Record<'TRACE' | 'DEBUG' | 'INFO' | 'LOG' | 'WARN' | 'ERROR', string>
   mediaDevices: Emits<{ 'mediaDevices.devicechange': [devices: MediaDeviceInfo[]] }> & {
     enumerateDevices(callback: (devices: MediaDeviceInfo[]) => void): void

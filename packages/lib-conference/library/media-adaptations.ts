@@ -14,6 +14,18 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       replace: 'if (browser_1.default.isNWJS() || window.useNWJSObtainStreamMethod)',
     },
   ],
+  'the named microphone and camera are taken and no others': [
+    {
+      file: 'modules/RTC/RTCUtils.js',
+      find: 'constraints.video.deviceId = options.cameraDeviceId;',
+      replace: 'constraints.video.deviceId = { exact: options.cameraDeviceId };',
+    },
+    {
+      file: 'modules/RTC/RTCUtils.js',
+      find: 'deviceId: options.micDeviceId,',
+      replace: 'deviceId: options.micDeviceId && { exact: options.micDeviceId },',
+    },
+  ],
   'codecs can be listed in the order of preference': [
     {
       file: conference,

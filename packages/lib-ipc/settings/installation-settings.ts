@@ -64,6 +64,14 @@ const table = {
     '',
     'answer to pages that ask for the access to microphone, camera and screen, such as "denied"; empty asks the system',
   ],
+  conferenceHiddenDomain: [
+    'recorder.orvelle.example',
+    'domain of the recorders and transcribers of a conference server whose config.js names none',
+  ],
+  stunServers: [
+    '',
+    'STUN servers, such as "stun:stun.example:3478", separated by blanks, that help calls of two connect directly',
+  ],
 } satisfies Record<string, readonly [default_: Setting, purpose: string]>
 
 /** A setting of null is a text that may be absent. */

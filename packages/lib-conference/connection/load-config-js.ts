@@ -1,0 +1,26 @@
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { findHiddenDomain } from './find-hidden-domain.ts'
+
+const logger = rootLogger.namespace('config-js')
+
+export interface DeploymentConfig {
+  /** The domain of recorders and transcribers, who are no members. */
+  hiddenDomain: string
+}
+
+export async function loadConfigJs(url: string): Promise<DeploymentConfig> {
+  let hiddenDomain: string | undefined
+  try {
+    const response = await fetch(url)
+    hiddenDomain = findHiddenDomain(await response.text())
+  } catch (error) {
+    logger.error(`Unable to load Jitsi config.js: ${error}`, { [errorTrackingKey]: error })
+    throw error
+  }
+  if (hiddenDomain === undefined) {
+    logger.error("Failed to parse 'hiddenDomain' property of config.js", { [errorTrackingKey]: true })
+  }
+  return { hiddenDomain: hiddenDomain ?? installation().settings.conferenceHiddenDomain }
+}

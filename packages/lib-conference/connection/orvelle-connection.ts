@@ -1,0 +1,241 @@
+import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
+import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
+import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
+import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
+import type { ConferenceConnectOptions } from '../backend/conference-connect-options.ts'
+import type { ConferenceLibrary, LibraryConference, LibraryConnection } from '../library/conference-library.ts'
+import { maskAddressSecrets } from '../library/mask-address-secrets.ts'
+import { TrackedListeners } from '../library/tracked-listeners.ts'
+import { loadConfigJs } from './load-config-js.ts'
+
+/** INTERRUPTED: nobody waits any more for the connection that is being made. */
+const State = { INIT: 0, CONNECTING: 1, CONNECTED: 2, DISCONNECTED: 3, INTERRUPTED: 4 } as const
+
+const leaveLimitMs = 5000
+
+/** How an opening ends that was given up meanwhile. */
+export const connectingTerminated = 'Connection was terminated while connecting'
+
+/**
+ * The signalling connection of one backend, used again by each of its sessions. It never reconnects: "disconnect" tells
+ * of an unexpected loss, and the owner decides.
+ */
+export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [reason: string | undefined] }> {
+  readonly #library: ConferenceLibrary
+  readonly #logger
+  readonly #listeners = new TrackedListeners()
+  #state: (typeof State)[keyof typeof State] = State.INIT
+  /** Of the running or last attempt to connect; aborted once nobody waits for it. */
+  #attempt = new AbortController()
+  #server = ''
+  #bridgeChannelProtocol = 'websocket'
+  #hiddenDomain: string | undefined
+  #connection: LibraryConnection | undefined
+  #shard: string | undefined
+
+  constructor(library: ConferenceLibrary, ownerName: string) {
+    super()
+    this.#library = library
+    this.#logger = rootLogger.namespace([ownerName, 'connection'])
+  }
+
+  get isConnected(): boolean {
+    return this.#state === State.CONNECTED
+  }
+
+  getShard(): string | undefined {
+    return this.#shard
+  }
+
+  changeServerURL(url: string): void {
+    this.#warnIfRunning('server URL', { oldUrl: this.#server, newUrl: url })
+    this.#server = url.replace(/https?:\/\//, '')
+  }
+
+  changeBridgeChannelProtocol(protocol: string): void {
+    this.#warnIfRunning('bridge channel protocol', { protocol })
+    this.#bridgeChannelProtocol = protocol
+  }
+
+  async connect(roomName: string, params: ConferenceOpenParams): Promise<void> {
+    const span = new ConnectionTrace().getTraceSpan(TraceStep.ORVELLE_CONNECTION_CONNECT)
+    this.#attempt.abort(connectingTerminated)
+    this.#attempt = new AbortController()
+    const { signal } = this.#attempt
+    if (this.#state !== State.INIT) {
+      span.log('Former connection somehow unclosed, cleanup now')
+      await this.#close()
+      signal.throwIfAborted()
+    }
+    if (!this.#server) throw new Error('OrvelleConnection does not have a video server url')
+
+    const deploymentSpan = span.startSpan(TraceStep.CONNECTION_GET_DEPLOYMENT_INFO)
+    const { hiddenDomain } = await loadConfigJs(params.configJsUrl)
+    signal.throwIfAborted()
+    this.#hiddenDomain = hiddenDomain
+    deploymentSpan.finishSpan()
+
+    const { mucUrl, websocketUrl } = params
+    span.log(
+      `Connecting to muc: ${mucUrl}, roomID: ${roomName}, ` +
+        `service url: ${maskAddressSecrets(websocketUrl)} hiddenDomain: ${hiddenDomain}`,
+    )
+    const connection = new this.#library.JitsiConnection(null, params.jitsiToken, {
+      serviceUrl: websocketUrl,
+      websocketKeepAliveUrl: params.websocketKeepAliveUrl,
+      enableWebsocketResume: false,
+      hosts: { domain: this.#server, muc: mucUrl },
+      bridgeChannel: { ignoreDomain: params.ignoreDomain },
+      hiddenDomain,
+      deploymentInfo: {}, // The library writes shard and region into it.
+      p2p: {
+        stunServers: installation()
+          .settings.stunServers.split(' ')
+          .filter(Boolean)
+          .map((urls) => ({ urls })),
+      },
+    })
+    this.#connection = connection
+    await this.#establish(connection, signal, span)
+  }
+
+  createConference(
+    roomName: string,
+    isP2pEnabled: boolean,
+    connectOptions: ConferenceConnectOptions,
+    trustBWE: boolean | undefined,
+    parentSpan: TraceSpan,
+  ): LibraryConference {
+    const span = parentSpan.startSpan(TraceStep.JITSI_CREATE_CONFERENCE)
+    if (!this.#connection) {
+      span.abort(AbortReason.CREATE_CONFERENCE_FAILED_NO_JITSI_CONNECTION)
+      throw new Error('OrvelleConnection does not have a video server url (in createConference)')
+    }
+    for (const name of ['confID', 'siteID'] as const) {
+      if (connectOptions[name] == null) throw new Error(`Property '${name}' is missing in the config`)
+    }
+    const conference = this.#connection.initJitsiConference(roomName.toLowerCase(), {
+      trustBWE,
+      openBridgeChannel: this.#bridgeChannelProtocol,
+      useStunTurn: true,
+      useTurnUdp: true,
+      enableLipSync: false,
+      disableRTX: false,
+      channelLastN: -1,
+      applicationName: 'Orvelle',
+      disableSuspendVideo: true,
+      hiddenDomain: this.#hiddenDomain,
+      analytics: {},
+      testing: { disableE2EE: true },
+      ...connectOptions,
+      p2p: { ...connectOptions.p2p, enabled: isP2pEnabled },
+    })
+    span.finishSpan()
+    return conference
+  }
+
+  /** Whoever disconnects isn't told of it. */
+  async disconnect(): Promise<void> {
+    this.#attempt.abort(connectingTerminated)
+    await this.#close()
+  }
+
+  /** Follows the new connection until it stands or fails; one that nobody waits for any more is closed then. */
+  #establish(connection: LibraryConnection, signal: AbortSignal, span: TraceSpan): Promise<void> {
+    const server = this.#server
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    const listeners = new TrackedListeners()
+    const onFailure = (reason?: string) => {
+      listeners.removeAll()
+      if (this.#connection === connection) this.#state = State.DISCONNECTED
+      span.abort(AbortReason.SERVER_CONNECTION_FAILED, reason)
+      span.error(`Initial connection to ${server} failed: ${reason}`)
+      reject(reason || 'unknown initial connect failure')
+    }
+    const onEstablished = async () => {
+      listeners.removeAll()
+      if (signal.aborted) {
+        span.abort(AbortReason.CONNECTION_TERMINATED_WHILE_CONNECTING)
+        await this.#closeLibraryConnection(connection)
+        if (this.#connection === connection) this.#state = State.INIT
+        reject(signal.reason)
+        return
+      }
+      this.#state = State.CONNECTED
+      this.#listen(connection)
+      span.log(`Connection to ${server} succeeded`)
+      span.finishSpan()
+      resolve()
+    }
+    listeners.add(connection, 'connection.connectionEstablished', () => void onEstablished())
+    listeners.add(connection, 'connection.connectionFailed', onFailure)
+    listeners.add(connection, 'connection.connectionDisconnected', onFailure)
+    listeners.add(connection, 'connection.propertiesUpdated', (properties) => this.#onProperties(properties))
+    this.#state = State.CONNECTING
+    span.log(`Attempting connection to ${server}`)
+    connection.connect()
+    return promise
+  }
+
+  #listen(connection: LibraryConnection): void {
+    this.#listeners.add(connection, 'connection.connectionFailed', (errorType, message) => {
+      this.#logger.info(`Connection to server failed: ${errorType}`, { server: this.#server, reason: message })
+      this.#onLost(message)
+    })
+    this.#listeners.add(connection, 'connection.connectionDisconnected', (message) => {
+      this.#logger.info(`Disconnected from conference: ${message}`)
+      this.#onLost(message)
+    })
+    this.#listeners.add(connection, 'connection.propertiesUpdated', (properties) => this.#onProperties(properties))
+  }
+
+  #onLost(message?: string): void {
+    this.#state = State.DISCONNECTED
+    this.emit('disconnect', message)
+    void this.disconnect()
+  }
+
+  #onProperties(properties: unknown): void {
+    if (typeof properties !== 'object' || properties === null) return
+    if ('shard' in properties) {
+      this.#shard = String(properties.shard)
+      this.#logger.info('Shard updated', { shard: this.#shard })
+    }
+    if ('region' in properties) this.#logger.info('Region updated', { region: properties.region })
+  }
+
+  async #close(): Promise<void> {
+    this.#listeners.removeAll()
+    this.removeAllListeners()
+    if (this.#state === State.CONNECTING) {
+      this.#logger.warn('Interrupting connection in progress, it will finish and fail')
+      this.#state = State.INTERRUPTED
+      return
+    }
+    const connection = this.isConnected ? this.#connection : undefined
+    this.#state = State.INIT
+    if (connection) {
+      this.#logger.info('Disconnecting from orvelle Jitsi backend')
+      this.#connection = undefined
+      await this.#closeLibraryConnection(connection)
+    }
+  }
+
+  async #closeLibraryConnection(connection: LibraryConnection): Promise<void> {
+    try {
+      await withNetwork(() => connection.disconnect(), leaveLimitMs)
+    } catch (error) {
+      this.#logger.error(`Error disconnecting from server: ${error}`, { server: this.#server, error })
+    }
+  }
+
+  #warnIfRunning(what: string, details: Record<string, unknown>): void {
+    if (this.#state === State.INIT || this.#state === State.DISCONNECTED) return
+    this.#logger.warn(`Changing the ${what} will only have an effect once the session is restarted.`, details)
+  }
+}
