@@ -14,13 +14,14 @@ export async function findCloud(port: number, secret: string): Promise<{ ended: 
   const question = randomUUID()
   const request = get(`http://127.0.0.1:${port}/who-is-there?question=${question}`)
   let answer: IncomingMessage
+  let proof: Buffer
   try {
     ;[answer] = (await once(request, 'response')) as [IncomingMessage]
+    ;[proof] = (await once(answer, 'data')) as [Buffer]
   } catch (error) {
     if (['ECONNREFUSED', 'ECONNRESET'].includes(String((error as NodeJS.ErrnoException).code))) return undefined
     throw error
   }
-  const [proof] = (await once(answer, 'data')) as [Buffer]
   if (proof.toString() !== proofOf(secret, question)) {
     request.destroy()
     throw new Error(`port ${port} belongs to another program, or to a cloud with other data`)
