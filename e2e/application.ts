@@ -18,6 +18,8 @@ interface StartOptions {
   args?: string[]
   /** The local cloud that the instance starts or finds; none without it. */
   cloudPort?: number
+  /** The same for the local conference server. */
+  conferencePort?: number
   env?: Record<string, string>
 }
 
@@ -31,7 +33,14 @@ export class Application {
   readonly ended: Promise<number | string>
   #browser?: Browser
 
-  private constructor({ display, folder, args = [], cloudPort = 0, env = {} }: StartOptions & { folder: string }) {
+  private constructor({
+    display,
+    folder,
+    args = [],
+    cloudPort = 0,
+    conferencePort = 0,
+    env = {},
+  }: StartOptions & { folder: string }) {
     this.display = display
     this.folder = folder
     this.#process = spawn(
@@ -52,6 +61,7 @@ export class Application {
           XDG_CONFIG_HOME: folder,
           XDG_DATA_HOME: path.join(folder, 'share'),
           ORVELLE_CLOUD_PORT: String(cloudPort),
+          ORVELLE_CONFERENCE_PORT: String(conferencePort),
           ORVELLE_USE_FIREBASE_EMULATORS: 'true', // Without a cloud of its own nothing leaves the machine.
           ...env,
         },

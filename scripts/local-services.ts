@@ -5,9 +5,14 @@ import { app } from '@orvelle/shell/electron.ts'
 
 /** Starts the services that this machine needs for itself, or joins those that another instance has started. */
 export function startLocalServices(settings: InstallationSettings): void {
-  const { cloudPort, localServicesFolder } = settings
+  const { cloudPort, conferenceHost, conferencePort, conferenceUrl, localServicesFolder } = settings
+  if (cloudPort === 0) return // A project of the team's own also names the conference server.
   const folder = localServicesFolder || path.join(app.getPath('appData'), app.getName(), 'services')
-  if (cloudPort !== 0) startService('cloud', `--folder=${folder}`, `--port=${cloudPort}`)
+  const conference = conferenceUrl || `http://${conferenceHost}:${conferencePort}`
+  startService('cloud', `--folder=${folder}`, `--port=${cloudPort}`, `--conference=${conference}`)
+  if (conferenceUrl || conferencePort === 0) return
+  const keyFile = path.join(folder, 'conference.key')
+  startService('conference', `--key-file=${keyFile}`, `--port=${conferencePort}`, `--host=${conferenceHost}`)
 }
 
 function startService(name: string, ...options: string[]): void {
@@ -18,4 +23,6 @@ function startService(name: string, ...options: string[]): void {
     detached: true, // An interrupt at the terminal is for the application, whose pages still write while it ends.
   })
   service.once('error', (error) => console.error(`The local service ${name} can't be started:`, error))
+  // One that can't run says why and stays away; a killed or crashed one is missed.
+  service.once('exit', (_code, signal) => signal && startService(name, ...options))
 }

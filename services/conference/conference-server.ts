@@ -43,10 +43,10 @@ export class ConferenceServer {
     const accept = (use: (client: WebSocket) => void) => this.#sockets.handleUpgrade(request, socket, head, use)
     const connectChannel = this.#channels.get(url)
     if (connectChannel) return accept(connectChannel)
-    const { pathname, searchParams } = new URL(url, 'http://localhost')
-    const kind = conferenceKinds.find((known) => pathname === `/${known}/xmpp-websocket`)
-    if (!kind) return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n')
-    const access = readAccessToken(searchParams.get('token') ?? '', this.#key, kind)
+    const address = URL.parse(url, 'http://localhost')
+    const kind = conferenceKinds.find((known) => address?.pathname === `/${known}/xmpp-websocket`)
+    if (!address || !kind) return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n')
+    const access = readAccessToken(address.searchParams.get('token') ?? '', this.#key, kind)
     accept((client) => {
       new MemberStream(client, {
         access,

@@ -17,13 +17,14 @@ export async function findServer(
   const question = randomUUID()
   const request = get(`http://${host}:${port}/who-is-there?question=${question}`)
   let answer: IncomingMessage
+  let proof: Buffer
   try {
     ;[answer] = (await once(request, 'response')) as [IncomingMessage]
+    ;[proof] = (await once(answer, 'data')) as [Buffer]
   } catch (error) {
     if (['ECONNREFUSED', 'ECONNRESET'].includes(String((error as NodeJS.ErrnoException).code))) return undefined
     throw error
   }
-  const [proof] = (await once(answer, 'data')) as [Buffer]
   if (proof.toString() !== proofOf(key, question)) {
     request.destroy()
     throw new Error(`port ${port} belongs to another program, or to a server with another key`)
@@ -37,8 +38,8 @@ export async function findServer(
 
 /** Proves which key this server works with, and keeps the answer open for as long as it runs. */
 export function answerWhoIsThere({ url = '' }: IncomingMessage, response: ServerResponse, key: string): boolean {
-  const { pathname, searchParams } = new URL(url, 'http://localhost')
-  if (pathname !== '/who-is-there') return false
-  response.writeHead(200).write(proofOf(key, searchParams.get('question') ?? ''))
+  const question = /^\/who-is-there\?question=([\w-]+)$/.exec(url)?.[1]
+  if (!question) return false
+  response.writeHead(200).write(proofOf(key, question))
   return true
 }

@@ -15,6 +15,15 @@ const projectNamed = (projectId: string) => ({
  */
 const table = {
   cloudPort: [21080, 'port of the local cloud on this machine; 0 uses the Firebase project named below'],
+  conferencePort: [21081, 'port of the local conference server; 0 starts none'],
+  conferenceHost: [
+    '127.0.0.1',
+    'address of this machine at which the local conference server listens: its address in the network lets others in',
+  ],
+  conferenceUrl: [
+    '',
+    "address of the team's own conference deployment, in place of the local server; the local cloud signs its tokens with the key in `conference.key` beside its data",
+  ],
   localServicesFolder: ['', 'folder with the data of the local services; empty for one beside the application data'],
   firebaseProject: [
     projectNamed('orvelle'),
