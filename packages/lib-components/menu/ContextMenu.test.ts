@@ -43,6 +43,23 @@ test.each([
   menu.unmount()
 })
 
+test('is used by the keyboard, which stays where it was', () => {
+  const { menu, open, onBlur } = show()
+  vi.runAllTimers()
+  const field = document.getElementById('toggle')!
+  field.focus()
+  const heard: string[] = []
+  field.addEventListener('keyup', ({ key }) => heard.push(key))
+  for (const key of ['Enter', 'ArrowDown', 'ArrowUp', 'ArrowDown', 'Enter', 'Escape', 'x']) {
+    for (const type of ['keydown', 'keyup']) field.dispatchEvent(new KeyboardEvent(type, { key, bubbles: true }))
+  }
+  expect(open.mock.calls).toEqual([[7]])
+  expect(onBlur).toHaveBeenCalledOnce()
+  expect(document.activeElement).toBe(field)
+  expect(heard.filter((key) => !/Arrow|Escape/.test(key))).toEqual(['Enter', 'x'])
+  menu.unmount()
+})
+
 test('listens from the next tick until it is removed', () => {
   const { menu, onBlur } = show()
   const turnAway = () => {
