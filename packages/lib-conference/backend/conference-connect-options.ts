@@ -5,6 +5,8 @@ export interface ConferenceConnectOptions {
   siteID: string
   confID: string
   endpointId: string
+  /** The user id; the server alone learns it. */
+  billingId?: string
   disableSimulcast?: boolean
   p2p: { enabled: boolean; codecPreferenceOrder: string[] }
   videoQuality: {

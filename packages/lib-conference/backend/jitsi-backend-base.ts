@@ -1,61 +1,135 @@
-import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
-import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
-import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
-import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
-import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
-import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import type { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
-import type { Conference } from '../conference/conference.ts'
-import type { LocalTrack, Participant, Track } from '../library/conference-library.ts'
-import type { BackendEvents } from './backend-event.ts'
-import type { BackendHost } from './backend-host.ts'
-import type { ConferenceConnectOptions } from './conference-connect-options.ts'
+import { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
+import type { ConferenceKind } from '@orvelle/lib-ipc/contracts/types/conference-kind.ts'
+import type { ConferenceParticipant } from '@orvelle/lib-ipc/contracts/types/conference-participant.ts'
+import type { PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
+import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session-user.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import type { LocalTrack, Track } from '../library/conference-library.ts'
+import { BackendSession } from './backend-session.ts'
 
-export interface ConferenceJoinOptions {
-  muteMicOnJoin?: boolean
-  connect: ConferenceConnectOptions
+/** What both conferencing backends offer to the other processes. */
+export abstract class JitsiBackendBase extends BackendSession {
+  /** The microphone's current track. */
+  protected audioTrack: LocalTrack | undefined
+
+  async inConference(): Promise<boolean> {
+    return this.isJoined
+  }
+
+  async getShard(): Promise<string> {
+    return this.connection.getShard() ?? 'unknown'
+  }
+
+  async kick(participantId: string): Promise<void> {
+    this.conference?.participants.kick(participantId)
+  }
+
+  async send(message: PeerMessage, user: SessionUser): Promise<void> {
+    this.conference?.sendDataChannelMessage(user.jid, message)
+  }
+
+  async broadcast(message: PeerMessage): Promise<void> {
+    this.conference?.sendDataChannelMessage('', message)
+  }
+
+  async isAudioOn(participantId: string): Promise<boolean> {
+    return this.conference?.participants.getMediaStream(participantId, 'audio').enabled ?? false
+  }
+
+  async muteAudio(): Promise<void> {
+    await this.#setMuted(true)
+  }
+
+  async unmuteAudio(): Promise<void> {
+    await this.#setMuted(false)
+  }
+
+  async setUserName(name: string): Promise<void> {
+    if (this.isJoined) this.conference?.jitsiConference.setDisplayName(name)
+    else this.logger.warn('Cannot set user name. Not yet joined.')
+  }
+
+  async getCurrentParticipants(): Promise<ConferenceParticipant[]> {
+    return this.conference?.participants.getCurrentParticipants() ?? []
+  }
+
+  async startTranscription(): Promise<void> {
+    await this.conference?.transcription.setTranscriptionEnabled(true)
+  }
+
+  /** Puts that source on stage and takes all others smaller. */
+  async selectTrack(sourceName: string): Promise<void> {
+    const conference = this.conference?.jitsiConference
+    if (!conference) {
+      this.logger.warn('Cannot select a track without a conference', { sourceName })
+      return
+    }
+    const videos = conference.getParticipants().flatMap((participant) => participant.getTracksByMediaType('video'))
+    const constraints = {
+      lastN: 25,
+      onStageSources: [sourceName],
+      selectedSources: videos.map((track) => track.getSourceName()),
+      defaultConstraints: { maxHeight: this.role === BackendRole.AV ? 360 : -1, maxFrameRate: 30 },
+      constraints: {},
+    }
+    this.logger.info(`Setting receiver constraints to ${JSON.stringify(constraints)}`)
+    try {
+      conference.setReceiverConstraints(constraints)
+    } catch (error) {
+      this.logger.info(`Failed to set receiver constraints: ${error}`)
+    }
+  }
+
+  async selectTrackForUser(participantId: string): Promise<void> {
+    const sourceName = this.getVideoTrackForUser(participantId)?.getSourceName()
+    if (sourceName) await this.selectTrack(sourceName)
+    else this.logger.info('The participant has no video track or source name', { participantId })
+  }
+
+  async subscribeToLocalStats(_kind: ConferenceKind, channel: string, webContentsId: number): Promise<boolean> {
+    return this.#subscribe(true, channel, webContentsId)
+  }
+
+  async subscribeToRemoteStats(_kind: ConferenceKind, channel: string, webContentsId: number): Promise<boolean> {
+    return this.#subscribe(false, channel, webContentsId)
+  }
+
+  async unsubscribeFromStats(_kind: ConferenceKind, channel: string, webContentsId: number): Promise<void> {
+    this.statistics.unsubscribe(channel, webContentsId)
+  }
+
+  /** The first video track that still carries a picture. */
+  protected getVideoTrackForUser(participantId: string): Track | undefined {
+    const tracks = this.conference?.participants.getTrackForUser(participantId, 'video')
+    return tracks?.find((track) => track.getOriginalStream().active)
+  }
+
+  /** Recorders and transcribers are hidden. */
+  protected isParticipantHidden(id: string): boolean {
+    return this.conference?.jitsiConference.getParticipantById(id)?.isHidden() ?? false
+  }
+
+  #subscribe(isLocal: boolean, channel: string, webContentsId: number): boolean {
+    if (!this.conference) return false
+    this.statistics.subscribe(this.conference.jitsiConference, isLocal, channel, webContentsId)
+    return true
+  }
+
+  async #setMuted(isMuted: boolean): Promise<void> {
+    const [verb, title] = isMuted ? ['mute', 'Mute'] : ['unmute', 'Unmute']
+    const track = this.audioTrack
+    const start = performance.now()
+    this.logger.info(`[OV-AUDIO] ${title} request received.`, { trackId: track?.getId(), isMuted: track?.isMuted() })
+    if (!track) {
+      this.logger.error(`Unable to ${verb} track. Audio track not available.`, { [errorTrackingKey]: true })
+      return
+    }
+    await (isMuted ? track.mute() : track.unmute())
+    this.logger.info(`[OV-AUDIO] ${title} completed.`, {
+      durationMs: performance.now() - start,
+      isMuted: track.isMuted(),
+      [`trackChangedDuring${title}`]: this.audioTrack !== track,
+      newTrackId: this.audioTrack?.getId(),
+    })
+  }
 }
-
-/**
- * What both conferencing backends have in common. A backend's `open` takes `this.stay` first, checks it with
- * `throwIfAborted` after every wait of its own and hands it to `openJitsi`: a leave ends it.
- */
-export declare abstract class JitsiBackendBase extends DelegatingEventEmitter<BackendEvents> {
-  constructor(role: BackendRole, host: BackendHost)
-
-  protected readonly role: BackendRole
-  protected readonly logger: Logger
-  protected conference?: Conference
-  protected sessionAPI?: Client<SessionApi>
-  /** To be set before the conference is made. */
-  protected mainWebContentsProxy?: Client<Main>
-  protected audioTrack?: LocalTrack
-  protected muteLocalUserOnJoin: boolean
-  protected get stay(): AbortSignal
-  get isJoined(): boolean
-
-  protected openJitsi(
-    stay: AbortSignal,
-    roomName: string,
-    devices: ('audio' | 'desktop')[],
-    params: ConferenceOpenParams,
-    options: ConferenceJoinOptions,
-    trustBWE: boolean,
-  ): Promise<void>
-  /** Makes the clients that are missing. */
-  protected ensureAll(): void
-  /** Extend with the feature flag. */
-  protected isP2pEnabled(): boolean | Promise<boolean>
-  protected onTrackAdded(track: Track): void
-  protected onTrackRemoved(track: Track): void
-  protected onUserJoined(id: string, participant: Participant): Promise<void>
-  protected onConferenceUniqueIdSet(meetingId: string): void
-  protected isParticipantHidden(id: string): boolean
-  protected getVideoTrackForUser(id: string): Track | undefined
-  /** Starts the statistics of this process; at the start of each `open`. */
-  protected installTracer(): void
-  // … and the operations of the two services: leave, send, broadcast, muteAudio, getShard, selectTrack …
-}
-
-/** With the operations for chat and files, which only the capture backend serves: extend this one there. */
-export declare abstract class ChatBackendBase extends JitsiBackendBase {}

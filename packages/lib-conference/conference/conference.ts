@@ -1,10 +1,29 @@
-import type { ConferenceParticipant } from '@orvelle/lib-ipc/contracts/types/conference-participant.ts'
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
+import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
+import { DataChannelEvent } from '@orvelle/lib-ipc/contracts/types/data-channel-event.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
-import type { WindowShareRequest } from '@orvelle/lib-ipc/contracts/types/window-share-request.ts'
-import type { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
-import type { MediaStreamEvent } from '../backend/backend-event.ts'
-import type { LibraryConference, MediaType, Track } from '../library/conference-library.ts'
+import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
+import { Milestone } from '@orvelle/lib-ipc/tracing/milestone.ts'
+import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
+import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
+import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
+import { connectingTerminated } from '../connection/orvelle-connection.ts'
+import type { ConferenceLibrary, LibraryConference, Track } from '../library/conference-library.ts'
+import { TrackedListeners } from '../library/tracked-listeners.ts'
+import { Participants } from '../participants/participants.ts'
+import { DesktopSharing } from '../sharing/desktop-sharing.ts'
+import { listenToConference } from './listen-to-conference.ts'
+import type { MediaEffects } from './media-effects.ts'
+import { Transcription } from './transcription.ts'
+import { UserDevices } from './user-devices.ts'
+
+/** INTERRUPTED: to be left as soon as the library has joined it. A conference is joined once and ends in LEFT. */
+export const ConferenceState = { INIT: 0, JOINING: 1, JOINED: 2, LEAVING: 3, LEFT: 4, INTERRUPTED: 5 } as const
 
 export type ConferenceEvents = {
   'speakers-changed': [deviceId: string | undefined]
@@ -16,58 +35,240 @@ export type ConferenceEvents = {
   'conference-lost': [reason: string]
 }
 
-/** One conference for as long as the local user is in it. */
-export declare class Conference extends DelegatingEventEmitter<ConferenceEvents> {
+export interface ConferenceSetup {
+  library: ConferenceLibrary
+  jitsiConference: LibraryConference
+  /** Where received messages go. */
+  mainWebContentsProxy: Client<Main> | undefined
+  roomName: string
+  /** What is sent from the start. */
+  devices: ('audio' | 'desktop')[]
+  role: BackendRole
+  useNoiseReduction: boolean
+  useBackgroundBlurring: boolean
+  effects?: MediaEffects
+}
+
+const leaveLimitMs = 5000
+
+/** One conference of the library for as long as the user is in it. */
+export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
+  readonly library: ConferenceLibrary
   readonly jitsiConference: LibraryConference
+  readonly logger
   readonly devices: UserDevices
-  readonly sharing: DesktopSharing
-  readonly participants: Participants
-  readonly transcription: Transcription
-  get isJoined(): boolean
-  get isJoining(): boolean
-  id(): string
-  join(): Promise<void>
-  leave(): Promise<void>
-  sendDataChannelMessage(to: string, payload: PeerMessage): void
-  notifyStreamPublishFailed(endpointId: string): void
-  registerMuteChangeListener(handler: (track: Track) => void): void
-  registerAudioLevelChangeListener(handler: (endpointId: string, level: number) => void): void
-}
+  readonly sharing = new DesktopSharing(this)
+  readonly participants = new Participants(this)
+  readonly transcription = new Transcription(this)
+  readonly #setup: ConferenceSetup
+  readonly #listeners = new TrackedListeners()
+  #state: (typeof ConferenceState)[keyof typeof ConferenceState] = ConferenceState.INIT
+  /** While the library joins. */
+  #onLibraryJoined: (() => void) | undefined
 
-/** Microphone, camera and speakers. */
-export declare class UserDevices {
-  readonly speakerDeviceId: string | undefined
-  useMicrophone(deviceId?: string): Promise<void>
-  queueCameraRequest(deviceId?: string, muteOnAdd?: boolean): Promise<void>
-  toggleLocalVideo(isEnabled: boolean): Promise<void>
-  setBackgroundBlurPreference(isEnabled: boolean, muteOnAdd: boolean): Promise<void>
-  useSpeakers(deviceId: string): void
-  getActiveMicrophoneDeviceId(): string | undefined
-  getActiveCameraDeviceId(): string | undefined
-  emitInitialAVChoices(): void
-  detachUserDevices(): Promise<void>
-}
+  constructor(setup: ConferenceSetup) {
+    super()
+    this.#setup = setup
+    this.library = setup.library
+    this.jitsiConference = setup.jitsiConference
+    this.logger = rootLogger.namespace([setup.role, 'conference'])
+    this.devices = new UserDevices(this, setup)
+  }
 
-export declare class DesktopSharing {
-  get isSharing(): boolean
-  shareWindows(request: WindowShareRequest): Promise<void>
-  shareDisplay(display: OrvelleDisplay, colorId: number, showBorder: boolean): Promise<void>
-  unshareDisplay(): Promise<void>
-  changeCapturerConfiguration(display: OrvelleDisplay): Promise<void>
-}
+  get isJoined(): boolean {
+    return this.#state === ConferenceState.JOINED
+  }
 
-export declare class Participants {
-  getLocalUser(): ConferenceParticipant
-  getCurrentParticipants(): ConferenceParticipant[]
-  getTrackForUser(endpointId: string, type: MediaType): Track[]
-  hasVideoTrack(endpointId: string): boolean
-  getMediaStream(endpointId: string, type: MediaType): MediaStreamEvent
-  desktopTrackAdded(track: Track): void
-  desktopTrackRemoved(track: Track): void
-  kick(endpointId: string): void
-}
+  get isJoining(): boolean {
+    return this.#state === ConferenceState.JOINING
+  }
 
-export declare class Transcription {
-  setTranscriptionEnabled(enable: boolean): Promise<void>
-  isTranscriptionEnabled(): boolean
+  /** The own endpoint id. */
+  id(): string {
+    return this.jitsiConference.myUserId()
+  }
+
+  /** For whoever has waited: a leave ends everything that was begun before it. */
+  assertJoined(): void {
+    if (!this.isJoined) throw connectingTerminated
+  }
+
+  /** Resolves when the microphone or the desktop is there, too. */
+  async join(): Promise<void> {
+    const span = this.#openSpan(TraceStep.JITSI_JOIN_CONFERENCE, TraceStep.JITSI_CONFERENCE_SETUP)
+    if (this.#state !== ConferenceState.INIT) {
+      span.abort(AbortReason.JOIN_CONFERENCE_FAILED_PREVIOUS_CONFERENCE_STATE_EXISTS)
+      throw 'Attempt to join a previously used conference'
+    }
+    this.#state = ConferenceState.JOINING
+    this.jitsiConference.setLastN(-1) // Videos of everybody.
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const listeners = new TrackedListeners()
+    const endWith = (end: () => Promise<void>) => {
+      listeners.removeAll()
+      this.#onLibraryJoined = undefined
+      resolve(end())
+    }
+    this.#onLibraryJoined = () => endWith(() => this.#onJoined(span))
+    listeners.add(this.jitsiConference, 'conference.joined', this.#onLibraryJoined)
+    listeners.add(this.jitsiConference, 'conference.failed', (reason) =>
+      endWith(() => this.#onJoinFailed(span, reason)),
+    )
+    span.log(`Attempt to join orvelle ${this.#setup.roomName}`)
+    this.jitsiConference.join()
+    await promise
+  }
+
+  /** Never rejects. */
+  async leave(): Promise<void> {
+    this.#listeners.removeAll()
+    this.devices.fallback.stop()
+    switch (this.#state) {
+      case ConferenceState.INIT:
+        this.#state = ConferenceState.LEFT
+        break
+      case ConferenceState.JOINING:
+        this.#state = ConferenceState.INTERRUPTED
+        break
+      case ConferenceState.JOINED:
+        await this.#leaveRoom()
+        break
+      case ConferenceState.LEAVING:
+        this.logger.warn('Attempt to leave while leaving, ignoring')
+        break
+      case ConferenceState.INTERRUPTED:
+        this.logger.warn('Attempt to leave in the interrupted state, ignoring')
+    }
+  }
+
+  /** The server can't say any more that an interrupted join has succeeded. */
+  onConnectionClosed(): void {
+    if (this.#state === ConferenceState.INTERRUPTED) this.#onLibraryJoined?.()
+  }
+
+  /** Turns off everything that the user sends. */
+  async detachUserDevices(): Promise<void> {
+    await Promise.all([this.#try(() => this.sharing.forceEndCapturer()), this.#try(() => this.devices.release())])
+  }
+
+  /** Over the bridge to one endpoint, or with an empty `to` to all; lost while the bridge can't be reached. */
+  sendDataChannelMessage(to: string, msgPayload: PeerMessage): void {
+    if (!this.isJoined) return
+    try {
+      this.jitsiConference.sendEndpointMessage(to, { to, from: this.id(), msgPayload, timestamp: Date.now() })
+    } catch {
+      // The library has logged it; whoever needs an answer sends again.
+    }
+  }
+
+  /** Asks the sharer to share again. */
+  notifyStreamPublishFailed(endpointId: string): void {
+    this.sendDataChannelMessage(endpointId, { event: DataChannelEvent.STREAM_PUBLISH_FAILED } as PeerMessage)
+  }
+
+  registerMuteChangeListener(handler: (track: Track) => void): void {
+    this.#listeners.add(this.jitsiConference, 'conference.trackMuteChanged', handler)
+  }
+
+  registerAudioLevelChangeListener(handler: (endpointId: string, level: number) => void): void {
+    this.#listeners.add(this.jitsiConference, 'conference.audioLevelsChanged', handler)
+  }
+
+  /** Tells the background process without waiting for its answer. */
+  tellMain(tell: (main: Client<Main>) => Promise<void>): void {
+    const { mainWebContentsProxy } = this.#setup
+    if (!mainWebContentsProxy) return
+    tell(mainWebContentsProxy).catch((error: unknown) => {
+      this.logger.warn(`The background process has not taken a message: ${error}`)
+    })
+  }
+
+  async #onJoined(span: TraceSpan): Promise<void> {
+    const isInterrupted = this.#state === ConferenceState.INTERRUPTED
+    this.#state = ConferenceState.JOINED
+    if (isInterrupted) {
+      span.warn('Conference joining was interrupted, we are leaving')
+      span.abort(AbortReason.JOIN_CONFERENCE_INTERRUPTED)
+      await this.leave()
+      throw new Error('conference join was interrupted, immediately leaving')
+    }
+    span.log(`orvelle ${this.#setup.roomName} joined`)
+    await this.#init()
+    span.log(Milestone.JITSI_CONFERENCE_JOINED)
+    span.finishSpan()
+  }
+
+  async #onJoinFailed(span: TraceSpan, reason: string): Promise<void> {
+    span.abort(AbortReason.JOIN_CONFERENCE_JITSI_ERROR, reason)
+    span.log(`error joining orvelle ${this.#setup.roomName}: ${reason}`)
+    this.#state = ConferenceState.LEFT
+    await this.leave()
+    throw reason
+  }
+
+  async #init(): Promise<void> {
+    const span = this.#openSpan(TraceStep.JITSI_INIT, TraceStep.JITSI_CONFERENCE_SETUP)
+    const { library, jitsiConference } = this
+    listenToConference(this, this.#listeners)
+    this.#listeners.add(jitsiConference, 'conference.failed', (reason) => void this.#onFailed(reason))
+    this.#listeners.add(jitsiConference, 'conference.left', () => void this.#onEnded('left'))
+    this.#listeners.add(
+      jitsiConference,
+      'conference.kicked',
+      (_actor, reason) => void this.#onEnded(reason ?? 'kicked'),
+    )
+
+    const tracksSpan = this.#openSpan(TraceStep.JITSI_SETUP_LOCAL_TRACKS, TraceStep.JITSI_INIT)
+    const starts = { audio: () => this.devices.start(), desktop: () => this.sharing.useDesktop() }
+    await Promise.all(this.#setup.devices.map((device) => starts[device]()))
+    this.assertJoined()
+    tracksSpan.finishSpan()
+
+    this.#listeners.add(library.mediaDevices, 'mediaDevices.devicechange', (devices) => {
+      this.devices.fallback.onDeviceListChanged(devices)
+    })
+    span.finishSpan()
+  }
+
+  async #leaveRoom(): Promise<void> {
+    const room = this.#setup.roomName
+    this.logger.info('Leaving conference', { room })
+    this.#state = ConferenceState.LEAVING
+    await this.#try(() => this.sharing.forceEndCapturer())
+    await Promise.all([
+      this.#try(() => withNetwork(() => this.jitsiConference.leave(), leaveLimitMs)),
+      this.#try(() => this.devices.release()),
+    ])
+    this.logger.info('Successfully left conference', { room })
+    this.#state = ConferenceState.LEFT
+  }
+
+  /** The focus or the bridge is lost. */
+  async #onFailed(reason: string): Promise<void> {
+    this.logger.error(`Error while in a orvelle: ${reason}`, { [errorTrackingKey]: reason })
+    const { isJoined } = this
+    await this.leave()
+    if (isJoined) this.emit('conference-lost', reason)
+  }
+
+  /** The server has removed us, so there is nothing to leave. */
+  async #onEnded(reason: string): Promise<void> {
+    const { isJoined } = this
+    this.#state = ConferenceState.LEFT
+    if (isJoined) await this.detachUserDevices()
+    await this.leave()
+    if (isJoined) this.emit('conference-lost', reason)
+  }
+
+  async #try(task: () => Promise<unknown>): Promise<void> {
+    try {
+      await task()
+    } catch (error) {
+      this.logger.error(`Error while leaving the conference: ${error}`)
+    }
+  }
+
+  #openSpan(step: TraceStep, parent: TraceStep): TraceSpan {
+    return new ConnectionTrace().getTraceSpan(`${this.#setup.role} ${step}`, parent)
+  }
 }

@@ -3,7 +3,7 @@ import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types
 /** The open client library, as far as we use it. Its events are plain texts, here with what they carry. */
 export interface ConferenceLibrary {
   JitsiConnection: new (appId: null, token: string | undefined, options: Record<string, unknown>) => LibraryConnection
-  errorTypes: { JitsiTrackError: new (...args: never[]) => Error }
+  errorTypes: { JitsiTrackError: new (...args: never[]) => Error & { gum?: { error?: Error } } }
   logLevels: Record<'TRACE' | 'DEBUG' | 'INFO' | 'LOG' | 'WARN' | 'ERROR', string>
   mediaDevices: Emits<{ 'mediaDevices.devicechange': [devices: MediaDeviceInfo[]] }> & {
     enumerateDevices(callback: (devices: MediaDeviceInfo[]) => void): void
@@ -27,6 +27,8 @@ export interface LocalTrackOptions {
 }
 
 export interface Emits<Events> {
+  /** Never there: from it the compiler knows the events of an emitter. */
+  readonly events?: Events
   addEventListener<Name extends keyof Events>(event: Name, listener: Listener<Events[Name]>): void
   removeEventListener<Name extends keyof Events>(event: Name, listener: Listener<Events[Name]>): void
 }
@@ -94,6 +96,7 @@ export interface LibraryConference extends Emits<ConferenceEvents> {
   leave(): Promise<void>
   isJoined(): boolean
   myUserId(): string
+  getName(): string
   getRole(): string
   getConnectionState(): string | null
   getParticipants(): Participant[]
@@ -118,7 +121,7 @@ export interface LibraryConference extends Emits<ConferenceEvents> {
   dial(number: string): Promise<void>
   /** The options it was made with. */
   options: { config: Record<string, unknown> }
-  room?: { getNickname(): string | undefined }
+  room?: { getFromPresence(name: 'nick'): { value?: string } | undefined } | null
   rtc?: { _channel?: { isOpen(): boolean; _channel?: { close(): void } | null } | null }
 }
 

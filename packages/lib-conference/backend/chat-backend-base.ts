@@ -1,0 +1,122 @@
+import type { ChatMessage } from '@orvelle/lib-ipc/contracts/types/chat-message.ts'
+import { DataChannelEvent } from '@orvelle/lib-ipc/contracts/types/data-channel-event.ts'
+import type { FileTransferChunk } from '@orvelle/lib-ipc/contracts/types/file-transfer-chunk.ts'
+import type { FileTransferMetadata } from '@orvelle/lib-ipc/contracts/types/file-transfer-metadata.ts'
+import type { PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
+import type { ChatWireMessage } from '../chat/chat-wire-message.ts'
+import { JitsiBackendBase } from './jitsi-backend-base.ts'
+
+const chunkSize = 8192
+
+/** Adds the chat and its files, which only the capture conference carries. */
+export abstract class ChatBackendBase extends JitsiBackendBase {
+  async sendChatMessage({ id, text, replyToMessageId, replyContext }: ChatMessage): Promise<boolean> {
+    const channel = this.conference?.jitsiConference.rtc?._channel
+    if (channel && !channel.isOpen()) {
+      this.logger.warn('[CHAT] Bridge channel not open, cannot send message', { id })
+      return false
+    }
+    const deviceId = await this.#deviceId()
+    return this.#sendToRoom('message', id, {
+      type: 'chat-text',
+      id,
+      text: deviceId ? `[DEVICE-ID:${deviceId}]${text}` : text,
+      senderName: this.conference?.jitsiConference.room?.getFromPresence('nick')?.value ?? null,
+      replyToMessageId,
+      replyContext,
+    })
+  }
+
+  async sendChatMessageEdit({ id, text, replyToMessageId }: ChatMessage): Promise<boolean> {
+    const timestamp = new Date().toISOString()
+    const edit = { type: 'chat-edit', originalMessageId: id, newText: text, timestamp, replyToMessageId } as const
+    return this.#sendToRoom('edit', id, edit)
+  }
+
+  async sendChatMessageDelete(messageId: string): Promise<boolean> {
+    const timestamp = new Date().toISOString()
+    return this.#sendToRoom('delete', messageId, { type: 'chat-delete', originalMessageId: messageId, timestamp })
+  }
+
+  async isFileTransferAvailable(): Promise<boolean> {
+    const conference = this.conference?.jitsiConference
+    return conference?.isJoined() === true && conference.getConnectionState() === 'connected'
+  }
+
+  async sendFileTransferMetadata(to: string, metadata: FileTransferMetadata): Promise<void> {
+    await this.#assertFileTransfer()
+    const { transferId, fileName, fileSize, fileType, totalChunks, senderName, messageId } = metadata
+    this.#sendFile(to, {
+      event: DataChannelEvent.FILE_TRANSFER_METADATA,
+      fileId: transferId,
+      fileName,
+      fileSize,
+      fileType: fileType || 'application/octet-stream',
+      totalChunks,
+      senderId: this.conference!.id(),
+      senderName,
+      chunkSize,
+      messageId,
+    })
+  }
+
+  async sendFileTransferData(to: string, data: Uint8Array, chunk: FileTransferChunk): Promise<void> {
+    await this.#assertFileTransfer()
+    const { transferId, chunkIndex, totalChunks, isLastChunk } = chunk
+    const { fileName, fileSize, fileType, senderId, senderName, messageId } = chunk
+    this.#sendFile(to, {
+      event: DataChannelEvent.FILE_TRANSFER_CHUNK,
+      fileId: transferId,
+      chunkIndex,
+      totalChunks,
+      chunkData: btoa(String.fromCharCode(...data)),
+      isLastChunk,
+      fileName,
+      fileSize,
+      fileType,
+      senderId,
+      senderName,
+      messageId,
+    })
+  }
+
+  async sendFileTransferComplete(to: string, transferId: string, success: boolean): Promise<void> {
+    const error = success ? {} : { error: 'Transfer failed' }
+    this.#sendFile(to, { event: DataChannelEvent.FILE_TRANSFER_COMPLETE, fileId: transferId, success, ...error })
+  }
+
+  /** Whether the text was handed over; the chat keeps its own copy in any case. */
+  #sendToRoom(kind: 'message' | 'edit' | 'delete', id: string, message: ChatWireMessage): boolean {
+    if (!this.conference?.isJoined) {
+      this.logger.warn(`[CHAT] Conference not joined, cannot send ${kind}`, { id })
+      return false
+    }
+    try {
+      this.conference.jitsiConference.sendTextMessage(JSON.stringify(message))
+      return true
+    } catch (error) {
+      this.logger.error(`[CHAT] Error broadcasting ${kind}`, { id, error })
+      return false
+    }
+  }
+
+  async #deviceId(): Promise<string | null> {
+    try {
+      return (await this.sessionAPI?.getDeviceId()) ?? null
+    } catch (error) {
+      this.logger.warn('[CHAT] Failed to get device ID for message embedding', { error })
+      return null
+    }
+  }
+
+  async #assertFileTransfer(): Promise<void> {
+    if (!(await this.isFileTransferAvailable())) {
+      throw new Error('File transfer unavailable - not connected to conference bridge')
+    }
+  }
+
+  #sendFile(to: string, message: PeerMessage): void {
+    if (!this.conference) throw new Error('No conference available')
+    this.conference.sendDataChannelMessage(to, message)
+  }
+}

@@ -1,0 +1,33 @@
+import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/routed-chat-record.ts'
+import { parseChatMessage } from './chat-wire-message.ts'
+
+interface GroupMessage {
+  senderId: string
+  text: string
+  /** Only of messages that the room replays. */
+  deliveryStamp?: string
+  isGuest?: boolean
+  messageId?: string
+}
+
+/** A group message as the chat takes it. */
+export function routeChatMessage(
+  { senderId, text, deliveryStamp, isGuest, messageId }: GroupMessage,
+  currentUserId: string,
+): RoutedChatRecord {
+  const message = parseChatMessage(text)
+  const timestamp = deliveryStamp ?? new Date().toISOString()
+  const common = { participantId: senderId, nickname: senderId, isGuest, currentUserId }
+  if (message?.type === 'chat-edit' || message?.type === 'chat-delete') {
+    return { ...common, message: text, timestamp: message.timestamp, messageId: message.originalMessageId }
+  }
+  return {
+    ...common,
+    message: message?.text ?? text,
+    timestamp,
+    nickname: message?.senderName ?? senderId,
+    messageId: message?.id ?? messageId ?? `${senderId} ${timestamp}`,
+    replyToMessageId: message?.replyToMessageId,
+    replyContext: message?.replyContext,
+  }
+}

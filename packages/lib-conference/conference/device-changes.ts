@@ -1,0 +1,53 @@
+export type Device = Pick<MediaDeviceInfo, 'kind' | 'deviceId' | 'label'>
+
+interface DevicesInUse {
+  microphone?: Pick<Device, 'deviceId' | 'label'>
+  /** As the user has chosen it, whether it is there or not. */
+  preferredMicrophoneId?: string
+  cameraId?: string
+  speakerId?: string
+}
+
+interface DeviceChange {
+  microphone: 'keep' | 'preferred mic is back' | 'default mic changed' | 'mic disconnected'
+  isCameraGone: boolean
+  areSpeakersGone: boolean
+}
+
+/** Only microphones count; "default" can stand for another one under the same id. */
+export function hasDeviceListChangedMeaningfully(previous: Device[] | undefined, next: Device[]): boolean {
+  const microphonesOf = (devices: Device[]) =>
+    devices
+      .filter(({ kind }) => kind === 'audioinput')
+      .map(({ deviceId, label }) => (deviceId === 'default' ? `default ${label}` : deviceId))
+      .sort()
+      .join()
+  return !previous || microphonesOf(previous) !== microphonesOf(next)
+}
+
+/** What a new list of devices means for those in use. */
+export function judgeDeviceChange(devices: Device[], inUse: DevicesInUse): DeviceChange {
+  const find = (kind: MediaDeviceKind, id?: string) =>
+    devices.find((device) => device.kind === kind && device.deviceId === id)
+  return {
+    microphone: judgeMicrophone(
+      devices.filter(({ kind }) => kind === 'audioinput'),
+      inUse,
+    ),
+    isCameraGone: inUse.cameraId !== undefined && !find('videoinput', inUse.cameraId),
+    areSpeakersGone: !find('audiooutput', inUse.speakerId),
+  }
+}
+
+function judgeMicrophone(
+  microphones: Device[],
+  { microphone, preferredMicrophoneId }: DevicesInUse,
+): DeviceChange['microphone'] {
+  const find = (id?: string) => microphones.find(({ deviceId }) => deviceId === id)
+  if (microphone?.deviceId !== preferredMicrophoneId && find(preferredMicrophoneId)) return 'preferred mic is back'
+  // Whoever lost the only microphone gets the next one that appears.
+  if (!microphone) return microphones.length > 0 ? 'mic disconnected' : 'keep'
+  const present = find(microphone.deviceId)
+  if (!present) return 'mic disconnected'
+  return present.deviceId === 'default' && present.label !== microphone.label ? 'default mic changed' : 'keep'
+}

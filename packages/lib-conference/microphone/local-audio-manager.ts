@@ -1,0 +1,160 @@
+import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import type { ConferenceLibrary, LibraryConference, LocalTrack } from '../library/conference-library.ts'
+import { TrackedListeners } from '../library/tracked-listeners.ts'
+
+const logger = rootLogger.namespace('local-audio-manager')
+
+const maxRetries = 10
+
+/** A microphone's track, and its source as it was opened: effects put other media tracks in its place. */
+interface Microphone {
+  track: LocalTrack
+  source: MediaStreamTrack
+}
+
+/** The microphone of one conference: switches it, keeps the mute state over switches and counts its failures. */
+export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': []; 'max-retries-reached': [] }> {
+  /** As the last successful switch was asked for it. */
+  micDeviceId: string | undefined
+  readonly #library: ConferenceLibrary
+  readonly #conference: LibraryConference
+  readonly #replaceQueue = new SerialTaskQueue()
+  readonly #listeners = new TrackedListeners()
+  readonly #failures = new Map<string | undefined, number>()
+  #current: Microphone | undefined
+  #isReleased = false
+
+  constructor(library: ConferenceLibrary, conference: LibraryConference) {
+    super()
+    this.#library = library
+    this.#conference = conference
+  }
+
+  /** Resolves when the switch is over; a failed one is told by the events. */
+  useMicrophoneQueued(deviceId?: string): Promise<void> {
+    return this.#replaceQueue.add(() => this.#useMicrophone(deviceId))
+  }
+
+  /** The one in use, as the system names it. */
+  get microphone(): { deviceId: string; label: string } | undefined {
+    const deviceId = this.#current?.track.getDeviceId()
+    return deviceId === undefined ? undefined : { deviceId, label: this.#current!.source.label }
+  }
+
+  /** The next switch opens one again. */
+  async removeMicrophone(): Promise<void> {
+    const former = this.#current
+    this.#current = undefined
+    this.#listeners.removeAll()
+    if (former) await this.#dispose(former)
+  }
+
+  /** For good: one that is still being opened is closed, too. */
+  async release(): Promise<void> {
+    this.#isReleased = true
+    await this.removeMicrophone()
+  }
+
+  async #useMicrophone(deviceId?: string): Promise<void> {
+    if (this.#isReleased) return
+    const start = performance.now()
+    const former = this.#current
+    const wasMuted = former?.track.isMuted()
+    const log = (step: string, details: Record<string, unknown> = {}) =>
+      logger.info(`[OV-AUDIO] ${step}`, { deviceId, elapsedMs: performance.now() - start, ...details })
+    log('Use microphone - START', { current: describe(former) })
+    let next: Microphone | undefined
+    try {
+      next = await this.#open(deviceId)
+      log('Use microphone - NEW TRACK CREATED', { new: describe(next), trackWasMuted: wasMuted })
+      if (wasMuted || former?.track.isMuted()) {
+        logger.info('Previous state was muted. Adding new local audio track as muted.')
+        await next.track.mute()
+      }
+      log('Use microphone - REPLACING TRACK', { old: describe(former), new: describe(next) })
+      await this.#conference.replaceTrack(former?.track ?? null, next.track)
+      log('Use microphone - TRACK REPLACED', { conferenceTrackId: this.#conference.getLocalAudioTrack()?.getId() })
+      // Who mutes during a switch mutes the old track.
+      if (former?.track.isMuted() && !next.track.isMuted()) await next.track.mute()
+      if (this.#isReleased) throw new Error('The conference was left meanwhile')
+    } catch (error) {
+      if (next) await this.#dispose(next)
+      if (!this.#isReleased) this.#onSwitchFailed(error, deviceId, performance.now() - start)
+      return
+    }
+    const muteStateChangedDuringSwitch = former?.track.isMuted() !== wasMuted
+    this.#follow(next)
+    this.micDeviceId = deviceId
+    if (former) await this.#dispose(former)
+    else log('No old track to dispose (first track creation)')
+    log('Successfully added new audio track', { new: describe(next), muteStateChangedDuringSwitch })
+  }
+
+  async #open(micDeviceId?: string): Promise<Microphone> {
+    const [track] = await this.#library.createLocalTracks({ devices: ['audio'], micDeviceId })
+    if (!track) throw new Error('The library has made no track')
+    return { track, source: track.getTrack() }
+  }
+
+  #follow(microphone: Microphone): void {
+    const { track } = microphone
+    this.#current = microphone
+    this.#failures.set(track.getDeviceId(), 0)
+    this.#listeners.removeAll()
+    this.#listeners.add(track, 'track.no_data_from_source', (isSilent) => {
+      if (!isSilent) return // The data are back.
+      logger.error('Receiving no data from source', { deviceId: this.micDeviceId })
+      this.#countFailure()
+    })
+    this.#listeners.add(track, 'track.stopped', () => {
+      logger.error('Local track stopped.')
+      this.#countFailure()
+    })
+  }
+
+  async #dispose({ track, source }: Microphone): Promise<void> {
+    try {
+      await track.dispose()
+    } catch (error) {
+      logger.error('[OV-AUDIO] Failed to dispose old track', { trackId: track.getId(), [errorTrackingKey]: error })
+    }
+    source.stop()
+  }
+
+  #onSwitchFailed(error: unknown, deviceId: string | undefined, failureDurationMs: number): void {
+    if (error instanceof this.#library.errorTypes.JitsiTrackError && error.gum?.error) {
+      const { name, message, stack } = error.gum.error
+      logger.error("useMicrophone JitsiTrackError's nested error's details", { name, message, stack })
+      delete error.gum.error // It can't be sent with the report.
+    }
+    logger.error(`[OV-AUDIO] Failed attempting to use microphone: ${error}`, {
+      deviceId,
+      failureDurationMs,
+      [errorTrackingKey]: error,
+    })
+    this.#countFailure()
+  }
+
+  /** Failures count against the microphone in use, also when another one can't be opened. */
+  #countFailure(): void {
+    if (!this.#current) return
+    const deviceId = this.#current.track.getDeviceId()
+    const count = this.#failures.get(deviceId) ?? 0
+    if (count > maxRetries) {
+      this.emit('max-retries-reached')
+      return
+    }
+    this.#failures.set(deviceId, count + 1)
+    this.emit('track-error')
+  }
+}
+
+const describe = (microphone?: Microphone) =>
+  microphone && {
+    trackId: microphone.track.getId(),
+    deviceId: microphone.track.getDeviceId(),
+    isMuted: microphone.track.isMuted(),
+  }

@@ -1,0 +1,67 @@
+import type { OrvellePresence } from '@orvelle/lib-ipc/contracts/types/orvelle-presence.ts'
+import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { LibraryConference, Participant } from '../library/conference-library.ts'
+import { TrackedListeners } from '../library/tracked-listeners.ts'
+
+const logger = rootLogger.namespace('presence')
+
+/** The participant property in which members tell of themselves, as JSON text. */
+export const presenceProperty = 'orvelle-presence'
+
+/** What a member says of itself, as far as it makes sense: anybody can write anything. */
+export type MemberPresence = Partial<OrvellePresence>
+
+export function getLocalParticipantPresence(conference: LibraryConference): MemberPresence | undefined {
+  return parsePresence(conference.getLocalParticipantProperty(presenceProperty))
+}
+
+export function getParticipantPresence(
+  conference: LibraryConference,
+  participant: Participant,
+): MemberPresence | undefined {
+  const presence = parsePresence(participant.getProperty(presenceProperty), participant.getId())
+  // Under our device id a member's windows would be taken for our own.
+  const isOwnDevice = presence?.deviceId === getLocalParticipantPresence(conference)?.deviceId
+  return presence && isOwnDevice ? { ...presence, deviceId: undefined } : presence
+}
+
+/** The presence of someone who has just joined; rejects when it doesn't come in time or the member leaves before. */
+export async function waitForParticipantPresence(
+  conference: LibraryConference,
+  participant: Participant,
+  limitMs = 5000,
+): Promise<MemberPresence> {
+  const { promise, resolve, reject } = Promise.withResolvers<MemberPresence>()
+  const listeners = new TrackedListeners()
+  listeners.add(conference, 'conference.participant_property_changed', (changed, name) => {
+    if (name !== presenceProperty || changed !== participant) return
+    const presence = getParticipantPresence(conference, participant)
+    if (presence) resolve(presence)
+  })
+  listeners.add(conference, 'conference.userLeft', (_id, gone) => {
+    if (gone === participant) reject('left')
+  })
+  try {
+    return await withTimeout(promise, limitMs)
+  } finally {
+    listeners.removeAll()
+  }
+}
+
+export function parsePresence(text: unknown, participantId = 'local'): MemberPresence | undefined {
+  if (typeof text !== 'string' || text === '') return undefined
+  try {
+    const { photo, deviceId, version, colorId } = JSON.parse(text) as Record<string, unknown>
+    const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
+    return {
+      photo: textOf(photo),
+      deviceId: textOf(deviceId),
+      version: textOf(version),
+      colorId: Number.isInteger(colorId) ? (colorId as number) : undefined,
+    }
+  } catch (error) {
+    logger.error('Failed to parse Orvelle presence property', { participantId, error })
+    return undefined
+  }
+}

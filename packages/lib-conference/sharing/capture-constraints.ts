@@ -1,0 +1,40 @@
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+
+/** What steers the capturer beneath the desktop track. */
+export type CaptureConstraints = { orvelleIsCapturer: true } & Record<string, unknown>
+
+/** Captures these windows; those captured only along with others aren't sent as windows of their own. */
+export function windowConstraints(windows: number[], implicitlyCaptured: number[]): CaptureConstraints {
+  const orvelleWindowsToShare = [...new Set(windows)]
+  return {
+    orvelleIsCapturer: true,
+    orvelleWindowsToShare,
+    orvelleWindowsToTransmit: orvelleWindowsToShare.filter((window) => !implicitlyCaptured.includes(window)),
+  }
+}
+
+/** Captures a whole display, or none for the id 0. */
+export const displayConstraints = (
+  displayId: number,
+  localUserColor = 0,
+  showDisplaySharingBorder = false,
+): CaptureConstraints => ({
+  orvelleIsCapturer: true,
+  orvelleDisplaySharing: displayId,
+  localUserColor,
+  showDisplaySharingBorder,
+})
+
+/** Works on that display from now on. */
+export const areaConstraints = ({ displayId, bounds }: OrvelleDisplay): CaptureConstraints => ({
+  orvelleIsCapturer: true,
+  orvelleX: bounds.x,
+  orvelleY: bounds.y,
+  orvelleWidth: bounds.width,
+  orvelleHeight: bounds.height,
+  width: bounds.width,
+  height: bounds.height,
+  displayId,
+})
+
+export const endConstraints: CaptureConstraints = { orvelleIsCapturer: true, orvelleForceEnd: true }
