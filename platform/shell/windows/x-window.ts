@@ -10,6 +10,7 @@ const fromPager = 2
 const staticGravity = 10
 const allFourValues = 0xf00
 const above = 0
+const unmapped = 0
 
 type Property = { type: AtomName; value: string | readonly number[] }
 
@@ -27,6 +28,11 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.id = id
     const { PropertyChange, StructureNotify } = x.client.eventMask
     this.#endWatch = x.watch(id, PropertyChange! | StructureNotify!, (event) => void this.#hear(event))
+    // On a busy machine the window appears before anyone listens.
+    ask<{ mapState: number }>((answer) => x.client.GetWindowAttributes(id, answer)).then(
+      ({ mapState }) => mapState !== unmapped && this.emit('appeared'),
+      () => {}, // The window has just gone.
+    )
   }
 
   /** Says all that a window manager reads when the window appears. */
