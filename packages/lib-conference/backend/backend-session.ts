@@ -60,7 +60,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     this.statistics = new StatisticsSubscriptions(host.sendToWindow, this.logger)
     configureLibrary(host.library, this.logger)
     window.onerror = (message, _source, _line, _column, error) => {
-      this.logger.error(String(message), { [errorTrackingKey]: error ?? true })
+      this.logger.error(String(error ?? message), { [errorTrackingKey]: error ?? true })
     }
   }
 

@@ -7,6 +7,9 @@ const peerConnection = 'modules/RTC/TraceablePeerConnection.js'
 const encodings = 'modules/RTC/TPCUtils.js'
 
 export const mediaAdaptations: Record<string, Edit[]> = {
+  'our engines need no shims': [
+    { file: 'modules/RTC/RTCUtils.js', find: "    require('webrtc-adapter');", replace: '' },
+  ],
   'the main process supplies the desktop stream': [
     {
       file: 'modules/RTC/ScreenObtainer.js',
@@ -26,6 +29,11 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       replace: 'deviceId: options.micDeviceId && { exact: options.micDeviceId },',
     },
   ],
+  'the codec in use is known': [peerConnection, session].map((file) => ({
+    file,
+    find: 'const CodecMimeType = __importStar(require("../../service/RTC/CodecMimeType"));',
+    replace: 'const CodecMimeType = require("../../service/RTC/CodecMimeType").default;',
+  })),
   'codecs can be listed in the order of preference': [
     {
       file: conference,
@@ -55,6 +63,15 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       file: codecSelection,
       find: 'return window.RTCRtpReceiver\n',
       replace: 'return !window.RTCRtpReceiver || window.RTCRtpReceiver\n',
+    },
+  ],
+  'a session begins with the preferred codec, since a second negotiation can cross with another': [
+    {
+      file: session,
+      find: '        this.peerconnection.onicecandidate = ev => {',
+      replace: `        const { p2pPreferredCodec, jvbPreferredCodec } = this.rtc.conference.codecSelection;
+        this.peerconnection.setVideoCodecs(this.isP2P ? p2pPreferredCodec : jvbPreferredCodec);
+        this.peerconnection.onicecandidate = ev => {`,
     },
   ],
   'the configured bitrates govern the encodings of every codec': [

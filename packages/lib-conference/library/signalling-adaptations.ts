@@ -19,6 +19,13 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       replace: 'require("@jitsi/js-utils/jitsi-local-storage")',
     },
   ],
+  'lost connections are not resumed': [
+    {
+      file: 'modules/xmpp/XmppConnection.js',
+      find: 'require("strophejs-plugin-stream-management");',
+      replace: '',
+    },
+  ],
   'the option endpointId names the local participant': [
     {
       file: conference,
