@@ -28,7 +28,8 @@ export class PageNavigation {
     this.#load = load
     const session = await this.#contents.devTools()
     // The page that is there lets go without a question.
-    if (this.url) await session.evaluate(`dispatchEvent(new Event('shell:navigate'))`).catch(() => {})
+    if (this.url && !this.#contents.isCrashed())
+      await session.evaluate(`dispatchEvent(new Event('shell:navigate'))`).catch(() => {})
     this.#contents.emit('did-start-loading')
     const { errorText, loaderId } = await session.send('Page.navigate', { url })
     load.loaderId = loaderId

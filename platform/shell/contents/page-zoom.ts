@@ -1,16 +1,15 @@
-import type { PageTarget } from '../engine/engine.ts'
-import { runtime } from '../engine/runtime.ts'
+import type { DevToolsSession } from '../engine/dev-tools.ts'
 
 /**
- * Sets the zoom of one window's page; a new page begins without it. The engine zooms tabs only, so that a transparent
- * window, which has none, zooms by style: there the page's own width stays what it was.
+ * Shows a page larger or smaller in the same window, now and after each load. The engine's own zoom would be that of all
+ * windows, with a notice for the user, and there is none for transparent windows.
  */
-export async function setPageZoom({ session, tab }: PageTarget, factor: number): Promise<void> {
-  if (!tab) {
-    await session.evaluate(`document.documentElement.style.zoom = ${factor}`)
-    return
-  }
-  const id = await tab
-  await runtime().engine.ask(`chrome.tabs.setZoomSettings(${id}, { scope: 'per-tab' })
-    .then(() => chrome.tabs.setZoom(${id}, ${factor}))`)
+export async function setPageZoom(session: DevToolsSession, factor: number): Promise<void> {
+  const wholeWindow = { width: 0, height: 0 }
+  await session.send('Emulation.setDeviceMetricsOverride', {
+    ...wholeWindow,
+    scale: factor,
+    deviceScaleFactor: factor,
+    mobile: false,
+  })
 }

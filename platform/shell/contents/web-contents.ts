@@ -76,6 +76,7 @@ export class WebContents extends EventEmitter {
       this.#title = title
       this.emit('page-title-updated', {}, title, true)
     })
+    this.ipc.on('shell:wheel-zoom', (_event, direction: 'in' | 'out') => this.emit('zoom-changed', {}, direction))
     if (!isInternal) allContents.set(this.id, this)
   }
 
@@ -130,7 +131,7 @@ export class WebContents extends EventEmitter {
   setZoomFactor(factor: number): void {
     if (factor === this.#zoomFactor) return
     this.#zoomFactor = factor
-    if (this.getURL()) this.#zoom()
+    void this.#order((session) => setPageZoom(session, factor))
   }
 
   getZoomLevel(): number {
@@ -237,10 +238,7 @@ export class WebContents extends EventEmitter {
     session.events.once('ended', () => this.end())
     const endWatch = runtime().engine.watchCrash(id, (details) => this.#crashed(details))
     this.#ends.push(endWatch, followTheme(session))
-    this.on('did-navigate', () => {
-      this.#isCrashed = false
-      if (this.#zoomFactor !== 1) this.#zoom()
-    })
+    this.on('did-navigate', () => (this.#isCrashed = false))
     this.on('did-finish-load', () => void this.#findProcess(target))
     holdClosing(this, session)
     const source = pageScript({ secret: this.#messages.secret, isTransparent, isDraggable, captionButtons })
@@ -249,6 +247,7 @@ export class WebContents extends EventEmitter {
       session.send('Page.enable'),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
       this.#navigation.follow(target),
+      this.#zoomFactor !== 1 && setPageZoom(session, this.#zoomFactor),
       isTransparent && answerPauses(session, (request) => this.#messages.answerNow(request)),
       isTransparent && !isInternal && sharedStorage().then((storage) => storage.serve(this)),
       session.send('Runtime.runIfWaitingForDebugger'),
@@ -265,10 +264,6 @@ export class WebContents extends EventEmitter {
 
   #edit(command: string): void {
     void this.#order((session) => session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }))
-  }
-
-  #zoom(): void {
-    void this.#target.then((target) => setPageZoom(target, this.#zoomFactor)).catch(() => {}) // The page has gone.
   }
 
   async #findProcess({ tab }: PageTarget): Promise<void> {

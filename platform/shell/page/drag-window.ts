@@ -18,9 +18,9 @@ export function dragWindow(ipc: PageIpc): void {
       const element = event.target as Element
       // The window follows the pointer, which so never leaves it for long; the capture covers the rest.
       element.setPointerCapture(event.pointerId)
-      ipc.send('shell:drag', 'begin')
-      const move = () => ipc.send('shell:drag', 'move')
-      element.addEventListener('pointermove', move as EventListener)
+      const grip = { x: event.clientX, y: event.clientY }
+      const move = () => ipc.send('shell:drag', grip)
+      element.addEventListener('pointermove', move)
       element.addEventListener('lostpointercapture', () => element.removeEventListener('pointermove', move), {
         once: true,
       })
@@ -30,7 +30,7 @@ export function dragWindow(ipc: PageIpc): void {
   addEventListener(
     'dblclick',
     (event) => {
-      if (event.button === 0 && isDragged(event.target)) ipc.send('shell:drag', 'toggle')
+      if (event.button === 0 && isDragged(event.target)) ipc.send('shell:caption', 'maximize')
     },
     { capture: true },
   )

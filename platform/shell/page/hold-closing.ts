@@ -3,13 +3,11 @@ import type { PageIpc } from './connect-page.ts'
 /** When the user closes the window, the page stays until the main process has asked everybody. */
 export function holdClosing(ipc: PageIpc): void {
   let isNavigating = false
-  const navigates = () => {
-    isNavigating = true
-    setTimeout(() => (isNavigating = false), 1000)
-  }
-  addEventListener('shell:navigate', navigates)
+  addEventListener('shell:navigate', () => (isNavigating = true))
   navigation.addEventListener('navigate', ({ destination }) => {
-    if (!destination.sameDocument) navigates()
+    if (destination.sameDocument) return
+    isNavigating = true
+    setTimeout(() => (isNavigating = false), 1000) // The main process may refuse, and the page stays.
   })
   addEventListener('beforeunload', (event) => {
     if (isNavigating || !event.isTrusted) return

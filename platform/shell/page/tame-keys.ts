@@ -17,7 +17,9 @@ export function tameKeys(ipc: PageIpc): void {
   addEventListener(
     'wheel',
     (event) => {
-      if (event.ctrlKey) event.preventDefault()
+      if (!event.ctrlKey || event.defaultPrevented) return
+      event.preventDefault()
+      ipc.send('shell:wheel-zoom', event.deltaY < 0 ? 'in' : 'out')
     },
     { passive: false },
   )

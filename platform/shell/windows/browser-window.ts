@@ -1,4 +1,4 @@
-import type { BrowserWindowConstructorOptions, Rectangle, Size } from 'electron'
+import type { BrowserWindowConstructorOptions, Point, Rectangle, Size } from 'electron'
 import { app } from '../app/app.ts'
 import { WebContents } from '../contents/web-contents.ts'
 import type { KeyStroke } from '../parts/accelerator.ts'
@@ -7,7 +7,7 @@ import { screen } from '../screen/screen.ts'
 import { allWindows } from './all-windows.ts'
 import { DesktopWindow } from './desktop-window.ts'
 import { focusedWindow, moveFocus } from './focus.ts'
-import { WindowDrag, type DragStep } from './window-drag.ts'
+import { followPointer } from './follow-pointer.ts'
 import { settingsOf, type WindowSettings } from './window-settings.ts'
 
 let lastId = 0
@@ -235,7 +235,6 @@ export class BrowserWindow extends DesktopWindow {
   }
 
   #follow(contents: WebContents): void {
-    const drag = new WindowDrag(this)
     contents.once('dom-ready', () => {
       // A window that got the focus before its first page keeps it to itself.
       if (this.isFocused()) contents.focus()
@@ -251,12 +250,12 @@ export class BrowserWindow extends DesktopWindow {
     contents.on('kept', () => this.emit('kept'))
     contents.on('page-title-updated', (_event, title: string) => this.setTitle(title))
     contents.ipc.on('shell:key', (_event, stroke: KeyStroke) => runAccelerator(stroke, this))
-    contents.ipc.on('shell:drag', (_event, step: DragStep) => void drag.take(step))
+    contents.ipc.on('shell:drag', (_event, grip: Point) => void followPointer(this, grip))
     contents.ipc.on('shell:caption', (_event, button: string) => {
       if (button === 'close') this.close()
       else if (button === 'minimize') this.minimize()
       else if (this.isMaximized()) this.unmaximize()
-      else this.maximize()
+      else if (this.isMaximizable()) this.maximize()
     })
   }
 

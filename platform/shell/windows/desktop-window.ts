@@ -11,6 +11,8 @@ import { XWindow } from './x-window.ts'
 
 /** So long after its last step a move or a change of size counts as ended. */
 const restMs = 200
+/** So long a busy desktop may take to follow a wish. */
+const wishMs = 1000
 
 /**
  * A window as the desktop knows it: there or hidden, its place, size and state. Questions are answered at once, from
@@ -184,7 +186,7 @@ export class DesktopWindow extends EventEmitter {
       // The desktop had its own idea, or no news.
       this.#wish = undefined
       void this.#window?.readBounds()
-    }, restMs)
+    }, wishMs)
   }
 
   #moved(now: Rectangle): void {

@@ -1,0 +1,13 @@
+import type { Point } from 'electron'
+import { runtime } from '../engine/runtime.ts'
+import { ask } from '../x11/x-display.ts'
+import type { BrowserWindow } from './browser-window.ts'
+
+/** Moves a window so that the pointer stays where it grips the page. The desktop knows best where the pointer is now. */
+export async function followPointer(window: BrowserWindow, grip: Point): Promise<void> {
+  if (!window.isMovable() || window.isMaximized()) return
+  const { client, root } = runtime().x
+  const { rootX, rootY } = await ask<{ rootX: number; rootY: number }>((answer) => client.QueryPointer(root, answer))
+  const zoom = window.webContents.getZoomFactor()
+  window.setPosition(Math.round(rootX - grip.x * zoom), Math.round(rootY - grip.y * zoom))
+}
