@@ -11,6 +11,7 @@ import {
   isMedia,
   isRtcp,
 } from 'werift'
+import { Allowance } from '../signalling/allowance.ts'
 import { extendNumber } from './packet-numbers.ts'
 
 export interface Candidate {
@@ -40,11 +41,28 @@ export interface MediaEvents {
 /** AEAD_AES_128_GCM, and for those who lack it AES128_CM_HMAC_SHA1_80. */
 const srtpProfiles = [7, 1] as ConstructorParameters<typeof RTCDtlsTransport>[3]
 
+/** More bytes a second than all that a member has to send; what is above is dropped. */
+const mediaLimit = 5_000_000
+const candidateLimit = 50
+
+const handshakeRecord = 22
+
 /** Leaves the packets to the bridge, which passes them on without taking them apart. */
 class PlainDtlsTransport extends RTCDtlsTransport {
   override startSrtp(): void {
-    if (!this.srtpStarted) this.updateSrtpSession()
+    if (this.srtpStarted) return
+    this.updateSrtpSession()
     this.srtpStarted = true
+    // From now on only the encrypted end of the handshake counts, which a member repeats when the answer was lost.
+    // Anybody who finds the port could send a plain greeting or farewell and end the call.
+    const { socket } = this.dtls!.transport
+    const receive = socket.onData
+    socket.onData = (data) => {
+      for (let at = 0, end; at + 13 <= data.length; at = end) {
+        end = at + 13 + data.readUInt16BE(at + 11)
+        if (data[at] === handshakeRecord && data.readUInt16BE(at + 3) > 0) receive(data.subarray(at, end))
+      }
+    }
   }
 }
 
@@ -67,6 +85,8 @@ export class MediaLink {
   readonly #dtls: PlainDtlsTransport
   readonly #numbers = new Map<number, number>()
   readonly #header = new SentHeader()
+  readonly #allowance = new Allowance(mediaLimit, mediaLimit)
+  #candidates = 0
   #isStarted = false
 
   /** `host` is the address at which the server listens; "0.0.0.0" stands for all of this machine's. */
@@ -121,7 +141,8 @@ export class MediaLink {
       this.#dtls.setRemoteParams(new RTCDtlsParameters([new RTCDtlsFingerprint(hash, value)], 'client'))
     }
     for (const { foundation, ip, port, priority, protocol, type } of remote.candidates) {
-      if (protocol !== 'udp' || !isIPv4(ip)) continue
+      if (protocol !== 'udp' || !isIPv4(ip) || !(port > 0 && port < 65536) || ++this.#candidates > candidateLimit)
+        continue
       await this.#ice.addRemoteCandidate(new IceCandidate(1, foundation, ip, port, priority, protocol, type))
     }
     if (this.#isStarted) return
@@ -156,7 +177,7 @@ export class MediaLink {
   }
 
   #receive(data: Buffer, { onRtp, onRtcp }: MediaEvents): void {
-    if (!isMedia(data) || data.length < 12) return
+    if (!isMedia(data) || data.length < 12 || this.#allowance.spend(data.length) > 0) return
     try {
       if (isRtcp(data)) {
         onRtcp(this.#dtls.srtcp.decrypt(data))
@@ -169,8 +190,9 @@ export class MediaLink {
       if (last === undefined || number > last) this.#numbers.set(ssrc, number)
       onRtp(packet, number)
     } catch (error) {
-      if ((error as Error).name !== 'SrtpAuthenticationError') throw error
-      // Somebody else's packet, or one that was damaged on the way.
+      // Somebody else's packet, or a broken one, is as good as lost.
+      const isBroken = error instanceof RangeError || (error as Error).name === 'SrtpAuthenticationError'
+      if (!isBroken) console.error('A packet could not be passed on:', error)
     }
   }
 }

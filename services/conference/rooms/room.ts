@@ -8,7 +8,8 @@ import { absenceOf, focusId, focusPresence, ownWords, presenceOf, presenceStatus
 
 const memberLimit = 50
 const presenceLimit = 32_000
-const textLimit = 200
+const textLimit = 64_000
+const keptTexts = 200
 
 interface Text {
   senderId: string
@@ -111,14 +112,15 @@ export class Room {
   }
 
   /** Passes a text to everybody, its sender included, and keeps it for those who come later. */
-  #takeText(stanza: Element, { id: senderId }: Member): void {
+  #takeText(stanza: Element, { id: senderId, stream }: Member): void {
     if (stanza.name !== 'message' || stanza.attrs.type !== 'groupchat') return
+    if (stanza.toString().length > textLimit) return stream.send(refusalOf(stanza, 'policy-violation'))
     const message = element('message', { type: 'groupchat', id: stanza.attrs.id ?? randomUUID() })
     for (const child of stanza.children) if (typeof child !== 'string') message.cnode(child as Element)
     for (const member of this.#members.values()) member.send(message, senderId)
     if (!message.getChild('body')) return
     this.#texts.push({ senderId, message, stamp: new Date().toISOString() })
-    if (this.#texts.length > textLimit) this.#texts.shift()
+    if (this.#texts.length > keptTexts) this.#texts.shift()
   }
 
   #answer(request: Element, member: Member | undefined): Element {

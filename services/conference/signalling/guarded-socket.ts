@@ -23,7 +23,12 @@ export class GuardedSocket {
         clearTimeout(this.#pause)
         this.#pause = setTimeout(() => socket.resume(), wait)
       }
-      onText(data.toString())
+      try {
+        onText(data.toString())
+      } catch (error) {
+        console.error("A member's message could not be handled:", error)
+        socket.terminate()
+      }
     })
     socket.on('close', () => clearTimeout(this.#pause))
     socket.on('error', () => socket.terminate()) // a frame that is too long or broken

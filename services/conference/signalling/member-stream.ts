@@ -66,7 +66,7 @@ export class MemberStream {
   }
 
   #receive(text: string): void {
-    this.#heardAt = performance.now()
+    if (this.#isLoggedIn) this.#heardAt = performance.now()
     const stanza = parseStanza(text)
     if (!stanza) this.#socket.close()
     else if (stanza.is('open', namespaces.framing)) this.#open(stanza)
@@ -75,8 +75,8 @@ export class MemberStream {
       this.#socket.close()
     } else if (stanza.is('auth', namespaces.login)) this.#logIn()
     else if (!this.#isLoggedIn) this.#socket.close()
-    else if (stanza.getChild('bind', namespaces.bind)) this.#bind(stanza)
     else if (this.address) this.#options.onStanza(stanza, this)
+    else if (stanza.getChild('bind', namespaces.bind)) this.#bind(stanza)
   }
 
   #open({ attrs }: Element): void {
