@@ -51,12 +51,14 @@ export async function startMainProcess(): Promise<void> {
   handleDeepLinks()
   await startEngineLog()
 
-  const { netLogger, windowCreationService } = await startServices()
+  const { captureConference, netLogger, windowCreationService } = await startServices()
   await RemoteControlProcess.start(windowCreationService)
   const background = await windowCreationService.createBackgroundRenderer(
     authEncryptionKey ?? ownSignInKey(app.getPath('userData')),
   )
-  untilReady(background).catch(endAfterStartFailure)
+  untilReady(background)
+    .then(() => captureConference.prepare())
+    .catch(endAfterStartFailure)
 
   startUpdater()
   if (process.argv.includes('--show-webrtc-internals')) void windowCreationService.openWebrtcDebugger()

@@ -21,6 +21,7 @@ import { TimingsCaptureService } from '@orvelle/lib-ipc/tracing/timings-capture-
 import { TraceService } from '@orvelle/lib-ipc/tracing/trace-service.ts'
 import { NativeDesktop } from '@orvelle/native/native-desktop.ts'
 import { app, ipcMain, netLog, screen } from '@orvelle/shell/electron.ts'
+import { CaptureConference } from './capture/capture-conference.ts'
 import { NativePlatform } from './displays/native-platform.ts'
 import { ScreenService } from './displays/screen-service.ts'
 import { AppMenu } from './menus/app-menu.ts'
@@ -44,9 +45,11 @@ const displayScaleSettleMs = 100
 /** Starts what the pages ask of the main process, each service after those that it uses. */
 export async function startServices() {
   recordEventLoopDelay(TimingsCaptureService.initialize())
+  const captureConference = new CaptureConference()
+  captureConference.serve()
   rootLogger.namespace('native').info('Creating native service')
   const native = new NativePlatform(await NativeDesktop.open(), screen)
-  const windows = new BrowserWindowOrvelle(native)
+  const windows = new BrowserWindowOrvelle(native, captureConference)
   registerProxy(orvelleNative, native)
   registerProxy(nativeThemeIpc, new NativeThemeService())
   registerProxy(desktopShellService, new DesktopShellService())
@@ -79,7 +82,7 @@ export async function startServices() {
   const menuState = new MenuState(screens)
   void orLog('app-menu', 'Failed to install app menu', () => registerProxy(menuServiceIpc, new AppMenu(menuState)))
   void orLog('menu-bar', 'Failed to install on menu bar', () => installTray(menuState))
-  return { netLogger, windowCreationService: creation }
+  return { captureConference, netLogger, windowCreationService: creation }
 }
 
 /** The application is of use without these; some desktops have no tray. */

@@ -4,7 +4,7 @@ import { showApplication } from '../show-application.ts'
 import type { MenuState } from './menu-state.ts'
 import { trayMenu, trayMenuKey } from './tray-menu.ts'
 
-/** Puts the application's icon into the desktop's tray. Throws where the desktop has none. */
+/** Puts the application's icon into the desktop's tray. Throws where there is none, but the icon still waits for one. */
 export function installTray(state: MenuState): void {
   const tray = new Tray(path.join(import.meta.dirname, 'win-inactive.png'))
   tray.on('click', () => void showApplication())
@@ -15,4 +15,5 @@ export function installTray(state: MenuState): void {
     shown = key
     tray.setContextMenu(Menu.buildFromTemplate(trayMenu(facts)))
   })
+  if (tray.isWaiting()) throw new Error('The desktop has no tray for icons')
 }

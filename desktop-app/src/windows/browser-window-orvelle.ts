@@ -9,8 +9,9 @@ import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-em
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import { app, BrowserWindow, screen, webContents } from '@orvelle/shell/electron.ts'
+import type { CaptureConference } from '../capture/capture-conference.ts'
 import { resizeAnimated } from './motion/animated-resize.ts'
-import { type Insets, rendererInsets } from './motion/renderer-insets.ts'
+import { rendererInsets } from './motion/renderer-insets.ts'
 import { applySizeLimits } from './motion/size-limits.ts'
 import { WindowFades } from './motion/window-fades.ts'
 import { centreOf } from './motion/window-geometry.ts'
@@ -21,11 +22,6 @@ const fadeMs = 175
 const destroyAfterCloseMs = 3000
 const trackerWaitMs = 1000
 
-/** The capture conference, which draws the videos of pair windows. */
-export interface PairWindowVideos {
-  getRendererForBrowserWid(windowId: number): { setWorkArea(insets: Insets): void } | undefined
-}
-
 /** The living window with that id. */
 function living(id: number): BrowserWindow | undefined {
   const window = BrowserWindow.fromId(id)
@@ -35,12 +31,12 @@ function living(id: number): BrowserWindow | undefined {
 /** Moves, sizes, shows and stacks windows by their id. Without a living window an operation does nothing. */
 export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contract>> implements Hosted<Contract> {
   readonly #scales: DisplayScales
-  readonly #videos: PairWindowVideos | undefined
+  readonly #videos: Pick<CaptureConference, 'getRendererForBrowserWid'> | undefined
   readonly #fades = new WindowFades()
   readonly #windowsToZoom = new Map<number, WindowZoomTracker>()
   readonly #closing = new Set<number>()
 
-  constructor(scales: DisplayScales, videos?: PairWindowVideos) {
+  constructor(scales: DisplayScales, videos?: Pick<CaptureConference, 'getRendererForBrowserWid'>) {
     super()
     this.#scales = scales
     this.#videos = videos

@@ -1,0 +1,65 @@
+import type { BackendHost } from '@orvelle/lib-conference/backend/backend-host.ts'
+import { type JitsiBackend as Contract, jitsiBackend } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { type Hosted, registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { webContents } from '@orvelle/shell/electron.ts'
+import type { JitsiBackend } from './jitsi-backend.ts'
+
+/**
+ * The capture conference is served from the start, but loaded only after it or at the first need: its emulated browser
+ * window and the WebRTC module would hold up the application.
+ */
+export class CaptureConference {
+  #loading?: Promise<JitsiBackend>
+  #backend?: JitsiBackend
+
+  serve(): void {
+    const onceLoaded =
+      (name: string) =>
+      async (...args: unknown[]) => {
+        const backend = await this.#load()
+        return (backend as unknown as Record<string, (...args: unknown[]) => unknown>)[name]!(...args)
+      }
+    const operations = Object.keys(jitsiBackend.properties).map((name) => [name, onceLoaded(name)])
+    // A quit asks this, and must not wait for what was never used.
+    const inConference = async () => (await this.#backend?.inConference()) ?? false
+    registerProxy(jitsiBackend, { ...Object.fromEntries(operations), inConference } as Hosted<Contract>)
+  }
+
+  /** Saves the first session the wait. */
+  async prepare(): Promise<void> {
+    try {
+      await this.#load()
+    } catch (error) {
+      rootLogger.namespace('starter').error('The capture conference could not be loaded', { [errorTrackingKey]: error })
+    }
+  }
+
+  /** The video in a pair window. */
+  getRendererForBrowserWid(windowId: number) {
+    return this.#backend?.getRendererForBrowserWid(windowId)
+  }
+
+  async #load(): Promise<JitsiBackend> {
+    this.#backend = await (this.#loading ??= load())
+    return this.#backend
+  }
+}
+
+/** The client library looks for its browser window as soon as it is loaded, so this comes first. */
+async function load(): Promise<JitsiBackend> {
+  const { EmulatedDom } = await import('./emulated-dom.ts')
+  const dom = new EmulatedDom()
+  const { default: library } = await import('@orvelle/lib-conference/build/client-library.js')
+  const { JitsiBackend } = await import('./jitsi-backend.ts')
+  return new JitsiBackend({ library, isP2pAllowed: !process.argv.includes('--no-p2p'), sendToWindow }, dom)
+}
+
+const sendToWindow: BackendHost['sendToWindow'] = (webContentsId, channel, ...args) => {
+  const contents = webContents.fromId(webContentsId)
+  if (!contents) return 'missing'
+  if (contents.isDestroyed()) return 'destroyed'
+  contents.send(channel, ...args)
+  return 'sent'
+}

@@ -1,0 +1,110 @@
+import type { BrowserWindow } from 'electron'
+import type { Track } from '@orvelle/lib-conference/library/conference-library.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { numericColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
+import { WindowVideoRenderer } from '@orvelle/webrtc/window-video-renderer.ts'
+import { rendererInsets } from '../windows/motion/renderer-insets.ts'
+import { WindowFrameHealthMonitor } from './window-frame-health-monitor.ts'
+
+const trackWarningMs = 10_000
+const noInsets = { top: 0, left: 0, bottom: 0, right: 0 }
+
+/** A window of ours that shows one of a member's. */
+interface PairWindow {
+  id: number
+  window: BrowserWindow
+  /** The sharer's endpoint id. */
+  jitsiId: string
+  remoteWindowId: number
+  colorId: number
+  monitor: WindowFrameHealthMonitor
+  /** Nothing while the window waits for the member's video. */
+  renderer?: WindowVideoRenderer
+  trackWarning?: NodeJS.Timeout
+}
+
+interface Sharers {
+  videoOf(jitsiId: string): Track | undefined
+  onStreamDelayed(jitsiId: string): void
+  onStreamFailed(jitsiId: string): void
+}
+
+/** Draws the members' shared windows into the pair windows, each as soon as its member's video is there. */
+export class PairWindowVideos {
+  /** Whether pair windows keep room for controls around the video. */
+  hasInlineControls = true
+  readonly #logger: Logger
+  readonly #sharers: Sharers
+  readonly #pairWindows = new Map<number, PairWindow>()
+
+  constructor(logger: Logger, sharers: Sharers) {
+    this.#logger = logger
+    this.#sharers = sharers
+  }
+
+  attach(window: BrowserWindow, jitsiId: string, remoteWindowId: number, colorId: number): void {
+    const { id } = window
+    if (this.#pairWindows.has(id)) return
+    const monitor = new WindowFrameHealthMonitor({
+      remoteWindowId,
+      jitsiId,
+      onStreamDelayed: () => this.#sharers.onStreamDelayed(jitsiId),
+      onStreamFailed: () => this.#sharers.onStreamFailed(jitsiId),
+    })
+    const pairWindow: PairWindow = { id, window, jitsiId, remoteWindowId, colorId, monitor }
+    this.#pairWindows.set(id, pairWindow)
+    window.once('closed', () => this.#forget(pairWindow))
+
+    const track = this.#sharers.videoOf(jitsiId)
+    if (track) return this.#show(pairWindow, track)
+    this.#logger.warn('No track to attach to window for user. Queue it up.', { jitsiId })
+    pairWindow.trackWarning = setTimeout(
+      () => reportMessage('Warning, no track ever attached to window'),
+      trackWarningMs,
+    )
+  }
+
+  /** A member's video has come, for the first time or in place of another. */
+  showTrack(jitsiId: string, track: Track): void {
+    for (const pairWindow of this.#pairWindows.values()) {
+      if (pairWindow.jitsiId === jitsiId) this.#show(pairWindow, track)
+    }
+  }
+
+  rendererOf(windowId: number): WindowVideoRenderer | undefined {
+    return this.#pairWindows.get(windowId)?.renderer
+  }
+
+  clear(): void {
+    for (const pairWindow of this.#pairWindows.values()) this.#forget(pairWindow)
+  }
+
+  #show(pairWindow: PairWindow, track: Track): void {
+    const { window, remoteWindowId, colorId, monitor } = pairWindow
+    clearTimeout(pairWindow.trackWarning)
+    pairWindow.renderer?.stopRenderingToWindow()
+    try {
+      if (window.isDestroyed() || window.webContents.isDestroyed() || window.webContents.isCrashed()) {
+        throw new Error('Window was destroyed while attaching video track')
+      }
+      const renderer = new WindowVideoRenderer(track.getTrack(), numericColorForId(colorId))
+      const insets = this.hasInlineControls ? rendererInsets(window.webContents.getZoomFactor()) : noInsets
+      renderer.renderToWindow(remoteWindowId, window.getNativeWindowHandle(), insets)
+      pairWindow.renderer = renderer
+      monitor.monitor(renderer)
+    } catch (error) {
+      // The other windows still get their video, and this one when it is attached again.
+      this.#logger.error('Failed to attach renderer to window: ', { [errorTrackingKey]: error })
+      this.#forget(pairWindow)
+    }
+  }
+
+  #forget(pairWindow: PairWindow): void {
+    clearTimeout(pairWindow.trackWarning)
+    pairWindow.monitor.stopMonitoring()
+    pairWindow.renderer?.stopRenderingToWindow()
+    if (this.#pairWindows.get(pairWindow.id) === pairWindow) this.#pairWindows.delete(pairWindow.id)
+  }
+}

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { screenShareOptions } from './screen-share-options.ts'
+
+const ladder = { low: 1, standard: 2, high: 3 }
+
+test('what the cloud leaves open is made for sharp text', () => {
+  const sharp = { low: 625_000, standard: 1_250_000, high: 2_500_000, ssHigh: 2_500_000 }
+  expect(screenShareOptions({})).toEqual({
+    disableSimulcast: true,
+    p2p: { enabled: true, codecPreferenceOrder: ['vp9', 'vp8'] },
+    videoQuality: { codecPreferenceOrder: ['vp9', 'vp8'], maxBitratesVideo: { VP8: sharp, VP9: sharp } },
+  })
+  expect(
+    screenShareOptions({ disableSimulcast: false, jvbCodecPreference: ['av1'], codecConfig: { av1: ladder } }),
+  ).toMatchObject({
+    disableSimulcast: false,
+    videoQuality: { codecPreferenceOrder: ['av1'], maxBitratesVideo: { VP9: sharp, AV1: ladder } },
+  })
+})
