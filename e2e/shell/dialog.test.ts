@@ -1,7 +1,9 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { dialog } from '@orvelle/shell/electron.ts'
+import type { OpenDialogOptions } from 'electron'
 import { expect, onTestFinished, test } from 'vitest'
 import { startShell } from '../fixtures/shell/start-shell.ts'
 
@@ -11,7 +13,10 @@ const { hands } = await startShell()
 async function answer<Answer>(show: () => Promise<Answer>, ...keys: string[]): Promise<Answer> {
   let answered: Promise<Answer> | undefined
   await hands.opening(() => (answered = show()))
-  await hands.press(...keys)
+  for (const key of keys) {
+    await hands.press(key)
+    if (key === 'Enter') await sleep(300) // A folder takes a moment to open.
+  }
   return answered!
 }
 
@@ -23,6 +28,22 @@ test('a message box answers the chosen button, and the cancelling one when it is
   expect(await answer(ask, 'Right', 'Enter')).toEqual({ response: 1, checkboxChecked: false })
   expect(await answer(ask, 'Escape')).toEqual({ response: 2, checkboxChecked: false })
   expect(await answer(ask, 'Shift+Tab', ' ', 'Enter')).toEqual({ response: 0, checkboxChecked: true })
+  const askOtherwise = () => dialog.showMessageBox({ ...options, defaultId: 2, cancelId: 1 })
+  expect(await answer(askOtherwise, 'Enter')).toEqual({ response: 2, checkboxChecked: false })
+  expect(await answer(askOtherwise, 'Escape')).toEqual({ response: 1, checkboxChecked: false })
+})
+
+test('several boxes stand side by side, also after a long rest', async () => {
+  await sleep(20_000) // By then the engine has put to sleep what makes their windows, if it may.
+  const ask = (message: string) => dialog.showMessageBox({ message, buttons: ['Yes', 'No'] })
+  let first: Promise<{ response: number }> | undefined
+  await hands.opening(() => (first = ask('First')))
+
+  expect((await answer(() => ask('Second'), 'Right', 'Enter')).response).toBe(1)
+
+  await sleep(300) // The keyboard goes back to the first.
+  await hands.press('Enter')
+  expect((await first)?.response).toBe(0)
 })
 
 test('an error box counts as answered once it has been dismissed', async () => {
@@ -40,12 +61,9 @@ test('the file chooser opens folders, keeps to the kinds asked for and answers s
   onTestFinished(() => rm(folder, { recursive: true }))
   await mkdir(path.join(folder, 'pictures'))
   for (const name of ['a.png', 'b.txt', 'c.PNG', '<i>d.png']) await writeFile(path.join(folder, 'pictures', name), '')
-  const choose = () =>
-    dialog.showOpenDialog({
-      defaultPath: folder,
-      filters: [{ name: 'Images', extensions: ['png'] }],
-      properties: ['openFile', 'multiSelections'],
-    })
+  const images = { name: 'Images', extensions: ['png'] }
+  const choose = (properties: OpenDialogOptions['properties'] = ['openFile', 'multiSelections']) =>
+    dialog.showOpenDialog({ defaultPath: folder, filters: [images], properties })
   const chosen = (...names: string[]) => names.map((name) => path.join(folder, 'pictures', name))
 
   expect(await answer(choose, 'p', 'Enter', 'Down', 'Enter')).toEqual({
@@ -56,5 +74,11 @@ test('the file chooser opens folders, keeps to the kinds asked for and answers s
     canceled: false,
     filePaths: chosen('a.png', 'c.PNG'),
   })
-  expect(await answer(choose, 'Escape')).toEqual({ canceled: true, filePaths: [] })
+  const typed = ['Control+l', ...'/pictures/b.txt', 'Enter']
+  expect(await answer(choose, ...typed)).toEqual({ canceled: false, filePaths: chosen('b.txt') })
+  expect(await answer(choose, 'Control+l', ...'/missing', 'Enter', 'Escape')).toEqual({ canceled: true, filePaths: [] })
+  expect(await answer(() => choose(['openDirectory']), 'p', 'Enter', 'Enter')).toEqual({
+    canceled: false,
+    filePaths: [path.join(folder, 'pictures')],
+  })
 })

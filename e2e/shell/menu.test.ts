@@ -32,11 +32,13 @@ async function choose(work: () => Promise<void>): Promise<string[]> {
   return chosen
 }
 
-test('a menu is worked by keys or by mouse, and closes without a choice', async () => {
+test('a menu is worked by keys or by mouse, closes without a choice, and gives the keyboard back', async () => {
+  await hands.click(50, 30)
   expect(await choose(() => hands.press('Down', 'Right', 'Down', 'Enter'))).toEqual(['Daily'])
   expect(await choose(() => hands.press('r', 'Enter', 'd', 'a', 'i', 'l', 'y', ' ', 't', 'Enter'))).toEqual([
     'Daily talk',
   ])
+  expect(await choose(() => hands.press('End', 'Up', 'Enter'))).toEqual(['Sounds (on)'])
   expect(await choose(() => hands.click(...line(1)))).toEqual(['Sounds (on)'])
   expect(await choose(() => hands.press('Escape'))).toEqual([])
   expect(await choose(() => hands.click(1500, 800))).toEqual([])
@@ -45,6 +47,9 @@ test('a menu is worked by keys or by mouse, and closes without a choice', async 
     await hands.press('Escape')
   })
   expect(await disabled).toEqual([])
+
+  await hands.press('k')
+  await expect.poll(() => window.webContents.executeJavaScript('document.querySelector("textarea").value')).toBe('k')
 })
 
 test('an accelerator works in every window, unless the page takes the key or the menu gives it up', async () => {

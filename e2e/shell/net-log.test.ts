@@ -17,6 +17,7 @@ test('the net log names the requests of all pages, old and new, but no tokens', 
   const fresh = new BrowserWindow()
   await fresh.loadURL(address('new'))
   await fresh.webContents.executeJavaScript('fetch("/missing").then(() => {})')
+  await fresh.webContents.executeJavaScript('void new WebSocket("ws://user:secret@orvelle.localhost/none")')
   await netLog.stopLogging()
 
   const text = await readFile(file, 'utf8')

@@ -19,12 +19,12 @@ async function colourAt(...place: [x: number, y: number]): Promise<string> {
   return data.toString('hex', 0, 3)
 }
 
-test('an icon shows in the tray, hears clicks, has a menu, and moves to a panel that was started anew', async () => {
-  expect(() => new Tray(yellow)).toThrow('The desktop has no tray')
+test('an icon waits for a tray, hears clicks, has a menu, and moves to a panel that was started anew', async () => {
+  const tray = new Tray(yellow)
+  expect(tray.isWaiting()).toBe(true)
 
   const firstPanel = await XDisplay.open(process.env.DISPLAY!)
   await startPanel(firstPanel, 100, 100)
-  const tray = await vi.waitFor(() => new Tray(yellow))
   await vi.waitFor(async () => expect(await colourAt(120, 115)).toBe('00c8ff'))
   expect(await colourAt(102, 115)).toBe('ff0000') // The panel shows beside the picture.
 

@@ -74,6 +74,7 @@ export const dialog = {
         title: options.title ?? (choosesFolders ? 'Open Folder' : 'Open File'),
         buttonLabel: options.buttonLabel ?? 'Open',
         folder: await folderOf(resolve(options.defaultPath ?? homedir())),
+        home: homedir(),
         places: [
           { name: 'Home', path: homedir() },
           ...['Desktop', 'Documents', 'Downloads', 'Pictures']

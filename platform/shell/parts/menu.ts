@@ -26,12 +26,14 @@ export class Menu {
     return applicationMenu
   }
 
-  /** Opens the menu at a place in the window, or at the pointer. */
+  /** Opens the menu at a place in the window (without one, on the desktop), or at the pointer. */
   popup({ window, x, y, callback }: Pick<PopupOptions, 'window' | 'x' | 'y' | 'callback'> = {}): void {
-    const origin = window?.getBounds()
-    const isPlaced = origin && x !== undefined && y !== undefined
+    const origin = window?.getBounds() ?? { x: 0, y: 0 }
+    const isPlaced = x !== undefined && y !== undefined
     const point = isPlaced ? { x: origin.x + x, y: origin.y + y } : screen.getCursorScreenPoint()
-    void this.#open(point, window as BrowserWindow | undefined).finally(callback)
+    this.#open(point, window as BrowserWindow | undefined)
+      .catch((error: unknown) => console.error("The menu can't be shown:", error))
+      .finally(callback)
   }
 
   async #open(point: Point, window: BrowserWindow | undefined): Promise<void> {
@@ -71,16 +73,19 @@ function linesOf(menu: Menu | undefined): MenuLine[] {
   const needed = shown.filter(
     ({ type }, i) => type !== 'separator' || (i > 0 && i < shown.length - 1 && shown[i - 1]!.type !== 'separator'),
   )
-  return needed.map((item) => ({
-    commandId: item.commandId,
-    type: item.type,
-    // "&" marks a letter to press, and "&&" stands for the sign itself.
-    label: item.label.replace(/&(.?)/g, '$1'),
-    shortcut: item.accelerator ? acceleratorLabel(item.accelerator) : '',
-    isEnabled: item.enabled,
-    isChecked: item.checked,
-    lines: linesOf(item.submenu),
-  }))
+  return needed.map((item) => {
+    const lines = linesOf(item.submenu)
+    return {
+      commandId: item.commandId,
+      type: item.type,
+      // "&" marks a letter to press, and "&&" stands for the sign itself.
+      label: item.label.replace(/&(.?)/g, '$1'),
+      shortcut: item.accelerator ? acceleratorLabel(item.accelerator) : '',
+      isEnabled: item.enabled && (!item.submenu || lines.length > 0),
+      isChecked: item.checked,
+      lines,
+    }
+  })
 }
 
 /** Runs the item of the application menu whose accelerator was pressed; false when there is none. */

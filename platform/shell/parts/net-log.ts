@@ -15,16 +15,17 @@ type Network = Protocol.Network.RequestWillBeSentEvent &
 
 /** The engine's events that get a line, and what it says. Headers and contents stay out. */
 const lines: Record<string, (event: Network) => object> = {
-  requestWillBeSent: ({ request, type }) => ({ type, method: request.method, url: withoutTokens(request.url) }),
+  requestWillBeSent: ({ request, type }) => ({ type, method: request.method, url: withoutSecrets(request.url) }),
   responseReceived: ({ response: { status, protocol, remoteIPAddress } }) => ({ status, protocol, remoteIPAddress }),
   loadingFinished: ({ encodedDataLength }) => ({ bytes: encodedDataLength }),
   loadingFailed: ({ errorText }) => ({ error: errorText }),
-  webSocketCreated: ({ url }) => ({ url: withoutTokens(url) }),
+  webSocketCreated: ({ url }) => ({ url: withoutSecrets(url) }),
   webSocketFrameError: ({ errorMessage }) => ({ error: errorMessage }),
   webSocketClosed: () => ({}),
 }
 
-const withoutTokens = (url: string) => url.replace(/([?&][^=&#]*token=)[^&#]*/gi, '$1[redacted]')
+const withoutSecrets = (url: string) =>
+  url.replace(/^(\w+:\/\/)[^/?#]*@/, '$1').replace(/([?&][^=&#]*token=)[^&#]*/gi, '$1[redacted]')
 
 const lineOf = (fields: object) => JSON.stringify({ time: Date.now(), ...fields })
 

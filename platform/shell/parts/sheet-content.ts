@@ -37,6 +37,7 @@ export interface FileChooserContent {
   title: string
   buttonLabel: string
   folder: string
+  home: string
   places: { name: string; path: string }[]
   filters: FileFilter[]
   choosesFolders: boolean

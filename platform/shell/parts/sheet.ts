@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import type { Rectangle } from 'electron'
+import type { Point, Rectangle, Size } from 'electron'
 import { WebContents } from '../contents/web-contents.ts'
 import { runtime } from '../engine/runtime.ts'
 import { pagesOrigin } from '../pages.ts'
@@ -12,8 +12,6 @@ import { ask } from '../x11/x-display.ts'
 import { readFolder } from './read-folder.ts'
 import type { SheetContent } from './sheet-content.ts'
 
-/** The room for a box's shadow, as in the page's style sheet. */
-const margin = { left: 24, right: 24, top: 12, bottom: 32 }
 const revertToParent = 2
 const frameless = { frame: false, resizable: false }
 
@@ -38,7 +36,9 @@ export class Sheet {
     const { width, height } = desktopBounds()
     const opened = openWindow({ isTransparent: true, left: 0, top: 0, width, height })
     const contents = new WebContents(opened.target, { isInternal: true })
-    const window = new XWindow(runtime().x, await opened.id)
+    // A window that can't be opened never gets an id, but its page fails.
+    const id = await Promise.race([opened.id, opened.target.then(() => opened.id)])
+    const window = new XWindow(runtime().x, id)
     window.introduce(settingsOf({ ...frameless, width, height, skipTaskbar: true }, desktopBounds()))
     await once(window, 'appeared')
     window.withdraw()
@@ -97,9 +97,10 @@ export class Sheet {
   #showBox(card: Rectangle, title: string, parent: BrowserWindow | undefined): void {
     const { client } = runtime().x
     const around = parent?.getBounds() ?? screen.getPrimaryDisplay().workArea
-    const width = card.width + margin.left + margin.right
-    const height = card.height + margin.top + margin.bottom
-    const settings = settingsOf({ ...frameless, width, height, title, center: true, modal: !!parent }, around)
+    // The same room on all sides, for the shadow.
+    const size = { width: card.width + 2 * card.x, height: card.height + 2 * card.y }
+    const place = centredWithin(around, size, screen.getDisplayMatching(around).workArea)
+    const settings = settingsOf({ ...frameless, ...size, ...place, title, modal: !!parent }, around)
     client.ChangeWindowAttributes(this.#window.id, { overrideRedirect: 0 })
     this.#window.introduce(settings)
     this.#window.setParent(parent?.desktopId ?? 0)
@@ -112,13 +113,19 @@ export class Sheet {
   /** Without a compositor nothing is see-through; then the window itself takes the outline of what is drawn. */
   async #cutOut(cards: Rectangle[]): Promise<void> {
     const { x } = runtime()
-    const compositor = await ask<number>((answer) => x.client.GetSelectionOwner(x.atom('_NET_WM_CM_S0'), answer))
-    this.#window.setShape(compositor ? [] : cards)
+    this.#window.setShape((await x.hasCompositor()) ? [] : cards)
   }
 }
 
 /** The window that has the keyboard. */
 const focus = async () => (await ask<{ focus: number }>((answer) => runtime().x.client.GetInputFocus(answer))).focus
+
+/** In the middle of a window, but not beyond the edges of its display. */
+function centredWithin(window: Rectangle, size: Size, area: Rectangle): Point {
+  const x = Math.min(window.x + (window.width - size.width) / 2, area.x + area.width - size.width)
+  const y = Math.min(window.y + (window.height - size.height) / 2, area.y + area.height - size.height)
+  return { x: Math.round(Math.max(area.x, x)), y: Math.round(Math.max(area.y, y)) }
+}
 
 /** From the desktop's corner, so that places are the same in the page and on the desktop. */
 function desktopBounds(): Rectangle {

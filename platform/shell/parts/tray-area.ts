@@ -49,7 +49,7 @@ export class TrayArea {
   add(image: NativeImage, onPress: (press: IconPress) => void): TrayIcon {
     const icon = new TrayIcon(this.#x, this.#render, image, onPress)
     this.#icons.add(icon)
-    void this.#dock(icon)
+    if (this.isPresent) void this.#dock(icon)
     return icon
   }
 

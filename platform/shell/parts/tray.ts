@@ -23,7 +23,7 @@ export async function connectTray(x: XDisplay): Promise<void> {
   area = await TrayArea.find(x)
 }
 
-/** An icon in the desktop's tray. Where the desktop has no tray, making one throws. */
+/** An icon in the desktop's tray. Where the desktop has none yet, the icon waits for one. */
 export class Tray extends EventEmitter<TrayEvents> {
   readonly #icon: TrayIcon
   #menu: Menu | null = null
@@ -31,8 +31,13 @@ export class Tray extends EventEmitter<TrayEvents> {
 
   constructor(image: NativeImage | string) {
     super()
-    if (!area?.isPresent) throw new Error('The desktop has no tray for icons')
+    if (!area) throw new Error('A tray icon needs the application to be ready')
     this.#icon = area.add(toImage(image), (press) => this.#onPress(press))
+  }
+
+  /** Whether the desktop has no tray that could show the icon. */
+  isWaiting(): boolean {
+    return !area?.isPresent
   }
 
   setImage(image: NativeImage | string): void {
@@ -55,7 +60,7 @@ export class Tray extends EventEmitter<TrayEvents> {
     const keys = { shiftKey: isHeld(1), ctrlKey: isHeld(4), altKey: isHeld(8), metaKey: isHeld(64) }
     if (button === rightButton) {
       this.emit('right-click', keys, bounds)
-      this.#menu?.popup()
+      this.#menu?.popup(position)
     } else if (button === leftButton) {
       const isSecond = time - this.#lastClickTime < doubleClickMs
       this.#lastClickTime = isSecond ? 0 : time

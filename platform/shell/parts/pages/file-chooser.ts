@@ -1,9 +1,7 @@
 import type { FileChooserContent, FolderEntry } from '../sheet-content.ts'
 import { element } from './element.ts'
 import { FileList } from './file-list.ts'
-
-const above = (path: string) => path.replace(/\/[^/]*$/, '') || '/'
-const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+import { above, nameOf, wholePath } from './paths.ts'
 
 /** Draws a file chooser and answers the chosen paths, or null. */
 export function showFileChooser(
@@ -12,6 +10,7 @@ export function showFileChooser(
   finish: (paths: string[] | null) => void,
 ): () => void {
   let folder = chooser.folder
+  let opening = folder
   let entries: FolderEntry[] = []
   let { showsHidden } = chooser
   const pathOf = ({ name }: FolderEntry) => `${folder === '/' ? '' : folder}/${name}`
@@ -50,10 +49,11 @@ export function showFileChooser(
   })
 
   const open = async (path: string) => {
+    opening = path
+    const found = await readFolder(path).catch(() => null)
+    if (opening !== path) return // Another folder was opened meanwhile.
     const cameFrom = above(folder) === path ? nameOf(folder) : undefined
     folder = path
-    const found = await readFolder(path).catch(() => null)
-    if (folder !== path) return // Another folder was opened meanwhile.
     entries = found ?? []
     const names = path.split('/').filter(Boolean)
     const steps = names.map((name, i) => button(name, () => void open(`/${names.slice(0, i + 1).join('/')}`)))
@@ -67,6 +67,27 @@ export function showFileChooser(
     list.element.focus()
   }
 
+  /** Lets the user type a path in the trail's place. */
+  const askForPath = (start: string) => {
+    const field = element('input', { 'aria-label': 'Path', spellcheck: 'false' })
+    field.value = start
+    field.addEventListener('keydown', (event) => {
+      event.stopPropagation() // The other keys don't mean the list here.
+      if (event.key === 'Enter') void goTo(wholePath(field.value, folder, chooser.home))
+      else if (event.key === 'Escape') void open(folder)
+    })
+    trail.replaceChildren(field)
+    field.focus()
+  }
+
+  /** Answers with a file that was typed, and opens anything else. */
+  const goTo = async (path: string) => {
+    const neighbours = await readFolder(above(path)).catch(() => [])
+    const found = neighbours.find(({ name }) => name === nameOf(path))
+    if (found && !found.isFolder && canChoose(found)) finish([path])
+    else await open(path)
+  }
+
   const show = (marked?: string, notice = 'Nothing here to choose from') => {
     const endings = chooser.filters[filter.selectedIndex]?.extensions.map((each) => `.${each.toLowerCase()}`) ?? ['.*']
     const fits = (name: string) => endings.some((ending) => ending === '.*' || name.toLowerCase().endsWith(ending))
@@ -78,9 +99,11 @@ export function showFileChooser(
   }
 
   const onKey = (event: KeyboardEvent) => {
+    const isPath = event.key === '/' || event.key === '~'
     const isUp = event.key === 'Backspace' || (event.altKey && event.key === 'ArrowUp')
     if (event.key === 'Escape') finish(null)
     else if (isUp && folder !== '/') void open(above(folder))
+    else if (isPath || (event.ctrlKey && event.key === 'l')) askForPath(isPath ? event.key : folder)
     else if (event.ctrlKey && event.key === 'h') {
       showsHidden = !showsHidden
       show()

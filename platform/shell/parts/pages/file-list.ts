@@ -90,9 +90,9 @@ export class FileList {
     const { key, ctrlKey, altKey } = event
     const last = this.#entries.length - 1
     const to = { ArrowDown: this.#current + 1, ArrowUp: this.#current - 1, Home: 0, End: last }[key]
-    if (altKey || last < 0) return false
-    if (to !== undefined) this.#select(Math.max(0, Math.min(to, last)), event)
-    else if (key === 'Enter') this.#options.onOpen()
+    if (key === 'Enter') this.#options.onOpen()
+    else if (altKey || last < 0) return false
+    else if (to !== undefined) this.#select(Math.max(0, Math.min(to, last)), event)
     else if (ctrlKey && key === 'a' && this.#options.isMultiple) {
       for (const entry of this.#entries.filter(this.#options.canChoose)) this.selected.add(entry)
       this.#mark()

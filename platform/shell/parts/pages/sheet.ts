@@ -39,7 +39,7 @@ function clear(): void {
 new MutationObserver(() => {
   const cards = [...document.body.children].map((card): Rectangle => {
     const { x, y, width, height } = card.getBoundingClientRect()
-    return { x: Math.floor(x), y: Math.floor(y), width: Math.ceil(width), height: Math.ceil(height) }
+    return { x, y, width: Math.ceil(width), height: Math.ceil(height) }
   })
   if (cards.length) ipcRenderer.send('sheet-drawn', cards)
 }).observe(document.body, { childList: true })
