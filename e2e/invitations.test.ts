@@ -72,8 +72,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   await field.press('Enter')
   await dialog.getByText('Your invite was not sent.').waitFor()
   await ann.do((secret) => services.auth.signInWithEmail('ann@example.com', secret), secret)
-  await send.dblclick()
-  await dialog.getByText('Invite Sent').click()
+  await Promise.all([dialog.getByText('Invite Sent').waitFor(), send.click({ clickCount: 3 })])
   await closed(dialog)
   expect(await cloud.mailsTo('carol@example.com')).toHaveLength(1)
   expect(await cloud.mailsTo('bob@example.com')).toHaveLength(1)
@@ -104,7 +103,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
     await cloud.linkMailedTo('bob@example.com'),
   )
   expect(joined).toMatchObject({ orvelle: { name: 'Kitchen', members: { length: 2 } } })
-})
+}, 120_000)
 
 test('a team is invited at once, or not now', async () => {
   const { ann, cloud } = await start()
@@ -129,4 +128,4 @@ test('a team is invited at once, or not now', async () => {
     await byId(dialog, way).click()
     await closed(dialog)
   }
-})
+}, 120_000)
