@@ -68,7 +68,7 @@ export abstract class JitsiBackendBase extends BackendSession {
     const constraints = {
       lastN: 25,
       onStageSources: [sourceName],
-      selectedSources: videos.map((track) => track.getSourceName()),
+      selectedSources: videos.map((track) => track.getSourceName?.()),
       defaultConstraints: { maxHeight: this.role === BackendRole.AV ? 360 : -1, maxFrameRate: 30 },
       constraints: {},
     }
@@ -81,7 +81,7 @@ export abstract class JitsiBackendBase extends BackendSession {
   }
 
   async selectTrackForUser(participantId: string): Promise<void> {
-    const sourceName = this.getVideoTrackForUser(participantId)?.getSourceName()
+    const sourceName = this.getVideoTrackForUser(participantId)?.getSourceName?.()
     if (sourceName) await this.selectTrack(sourceName)
     else this.logger.info('The participant has no video track or source name', { participantId })
   }

@@ -148,7 +148,8 @@ export interface TrackEvents {
 export interface Track extends Emits<TrackEvents> {
   getId(): string | undefined
   getParticipantId(): string
-  getSourceName(): string | undefined
+  /** Only members' tracks have it. */
+  getSourceName?(): string | undefined
   getType(): MediaType
   isLocal(): boolean
   isMuted(): boolean

@@ -65,13 +65,29 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       replace: 'return !window.RTCRtpReceiver || window.RTCRtpReceiver\n',
     },
   ],
-  'a session begins with the preferred codec, since a second negotiation can cross with another': [
+  'a session begins with the preferred codec instead of a second negotiation': [
     {
       file: session,
       find: '        this.peerconnection.onicecandidate = ev => {',
       replace: `        const { p2pPreferredCodec, jvbPreferredCodec } = this.rtc.conference.codecSelection;
         this.peerconnection.setVideoCodecs(this.isP2P ? p2pPreferredCodec : jvbPreferredCodec);
         this.peerconnection.onicecandidate = ev => {`,
+    },
+  ],
+  'no negotiation of a direct connection crosses another': [
+    {
+      file: session,
+      find: `                const remoteSdp = this.peerconnection.remoteDescription.sdp;
+                const remoteDescription = new RTCSessionDescription({
+                    type: 'offer',
+                    sdp: remoteSdp
+                });
+                this._responderRenegotiate(remoteDescription);`,
+      replace: `                this.modificationQueue.push(finished => {
+                    const { sdp } = this.peerconnection.remoteDescription;
+                    this._responderRenegotiate(new RTCSessionDescription({ type: 'offer', sdp }))
+                        .then(() => finished(), finished);
+                });`,
     },
   ],
   'the configured bitrates govern the encodings of every codec': [

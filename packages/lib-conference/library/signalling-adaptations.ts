@@ -54,6 +54,27 @@ export const signallingAdaptations: Record<string, Edit[]> = {
         this._receiverVideoConstraints = constraints;`,
     },
   ],
+  'who has left has no media, which is no error': [
+    {
+      file: 'modules/xmpp/SignalingLayerImpl.js',
+      find: '        const lastPresence = this.chatRoom.getLastPresence(owner);',
+      replace: '        const lastPresence = this.chatRoom?.getLastPresence(owner);',
+    },
+    {
+      file: 'modules/xmpp/SignalingLayerImpl.js',
+      find: 'throw new Error(`getPeerMediaInfo - no presence stored for: ${owner}`);',
+      replace: 'return undefined;',
+    },
+  ],
+  'tracks go with their member, though not every engine reports it': [
+    {
+      file: 'modules/xmpp/JingleSessionPC.js',
+      find: `            if (removeSsrcInfo.length) {
+                this.peerconnection.removeRemoteTracks(id);`,
+      replace: `            this.peerconnection.removeRemoteTracks(id);
+            if (removeSsrcInfo.length) {`,
+    },
+  ],
   'the connection tells shard and region': [
     {
       file: connection,
