@@ -91,6 +91,7 @@ export class XDisplay {
       })
     })
     const { client } = display
+    client.atoms = { ...client.atoms } // The library shares them, but each display numbers its own.
     // A window may vanish between two requests about it; requests with an answer report their error there.
     client.on('error', () => {})
     const [atoms, extensions] = await Promise.all([
