@@ -11,6 +11,7 @@ const chunkSize = 8192
 /** Adds the chat and its files, which only the capture conference carries. */
 export abstract class ChatBackendBase extends JitsiBackendBase {
   async sendChatMessage({ id, text, replyToMessageId, replyContext }: ChatMessage): Promise<boolean> {
+    if (!this.#canSend('message', id)) return false
     const channel = this.conference?.jitsiConference.rtc?._channel
     if (channel && !channel.isOpen()) {
       this.logger.warn('[CHAT] Bridge channel not open, cannot send message', { id })
@@ -86,18 +87,21 @@ export abstract class ChatBackendBase extends JitsiBackendBase {
   }
 
   /** Whether the text was handed over; the chat keeps its own copy in any case. */
-  #sendToRoom(kind: 'message' | 'edit' | 'delete', id: string, message: ChatWireMessage): boolean {
-    if (!this.conference?.isJoined) {
-      this.logger.warn(`[CHAT] Conference not joined, cannot send ${kind}`, { id })
-      return false
-    }
+  #sendToRoom(kind: string, id: string, message: ChatWireMessage): boolean {
+    if (!this.#canSend(kind, id)) return false
     try {
-      this.conference.jitsiConference.sendTextMessage(JSON.stringify(message))
+      this.conference?.jitsiConference.sendTextMessage(JSON.stringify(message))
       return true
     } catch (error) {
       this.logger.error(`[CHAT] Error broadcasting ${kind}`, { id, error })
       return false
     }
+  }
+
+  #canSend(kind: string, id: string): boolean {
+    const isJoined = this.conference?.isJoined ?? false
+    if (!isJoined) this.logger.warn(`[CHAT] Conference not joined, cannot send ${kind}`, { id })
+    return isJoined
   }
 
   async #deviceId(): Promise<string | null> {

@@ -3,10 +3,10 @@ import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
-import type { LocalTrack } from '../library/conference-library.ts'
+import type { LocalTrack, TrackEffect } from '../library/conference-library.ts'
 import type { Conference } from './conference.ts'
 import { enumerateConferenceDevices } from './enumerate-conference-devices.ts'
-import type { BackgroundBlur } from './media-effects.ts'
+import type { MediaEffects } from './media-effects.ts'
 
 const video = {
   width: { ideal: 1280, max: 1280, min: 320 },
@@ -17,14 +17,15 @@ const video = {
 /** The user's camera in a conference; there is none until the user turns it on. */
 export class Camera {
   readonly #conference: Conference
-  readonly #blur: BackgroundBlur | undefined
+  readonly #effects: MediaEffects | undefined
   readonly #cameraRequestQueue = new SerialTaskQueue()
   #useBackgroundBlurring: boolean
+  #blur: TrackEffect | undefined
   #videoTrack: LocalTrack | undefined
 
-  constructor(conference: Conference, blur: BackgroundBlur | undefined, useBackgroundBlurring: boolean) {
+  constructor(conference: Conference, effects: MediaEffects | undefined, useBackgroundBlurring: boolean) {
     this.#conference = conference
-    this.#blur = blur
+    this.#effects = effects
     this.#useBackgroundBlurring = useBackgroundBlurring
   }
 
@@ -83,7 +84,8 @@ export class Camera {
   async #replaceBy(track: LocalTrack, muteOnAdd: boolean): Promise<void> {
     const { jitsiConference, logger } = this.#conference
     const former = this.#videoTrack
-    this.#blur?.setInputStream(null)
+    this.#blur?.stopEffect()
+    if (this.#useBackgroundBlurring) this.#blur ??= this.#createBlur()
     if (this.#blur && this.#useBackgroundBlurring) await track.setEffect(this.#blur)
     if (muteOnAdd) await track.mute()
     this.#conference.assertJoined()
@@ -93,5 +95,15 @@ export class Camera {
     logger.info('Succesfully added new video track (camera)')
     const deviceId = track.getDeviceId()
     if (deviceId !== former?.getDeviceId()) this.#conference.emit('camera-changed', deviceId)
+  }
+
+  /** Only for those who use it: it takes a good part of the machine. */
+  #createBlur(): TrackEffect | undefined {
+    try {
+      return this.#effects?.createBackgroundBlur()
+    } catch (error) {
+      this.#conference.logger.error('Failed to create background blur effect', { [errorTrackingKey]: error })
+      return undefined
+    }
   }
 }

@@ -1,5 +1,4 @@
 import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
-import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
 import { DataChannelEvent } from '@orvelle/lib-ipc/contracts/types/data-channel-event.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
 import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
@@ -17,37 +16,13 @@ import type { ConferenceLibrary, LibraryConference, Track } from '../library/con
 import { TrackedListeners } from '../library/tracked-listeners.ts'
 import { Participants } from '../participants/participants.ts'
 import { DesktopSharing } from '../sharing/desktop-sharing.ts'
+import type { ConferenceEvents, ConferenceSetup } from './conference-setup.ts'
 import { listenToConference } from './listen-to-conference.ts'
-import type { MediaEffects } from './media-effects.ts'
 import { Transcription } from './transcription.ts'
 import { UserDevices } from './user-devices.ts'
 
 /** INTERRUPTED: to be left as soon as the library has joined it. A conference is joined once and ends in LEFT. */
 export const ConferenceState = { INIT: 0, JOINING: 1, JOINED: 2, LEAVING: 3, LEFT: 4, INTERRUPTED: 5 } as const
-
-export type ConferenceEvents = {
-  'speakers-changed': [deviceId: string | undefined]
-  'camera-changed': [deviceId: string | undefined]
-  'microphone-changed': [deviceId: string | undefined]
-  'dominant-speaker-changed': [endpointId: string]
-  'transcription-status-changed': [isOn: boolean]
-  /** The server has ended it; the backend then ends the session. */
-  'conference-lost': [reason: string]
-}
-
-export interface ConferenceSetup {
-  library: ConferenceLibrary
-  jitsiConference: LibraryConference
-  /** Where received messages go. */
-  mainWebContentsProxy: Client<Main> | undefined
-  roomName: string
-  /** What is sent from the start. */
-  devices: ('audio' | 'desktop')[]
-  role: BackendRole
-  useNoiseReduction: boolean
-  useBackgroundBlurring: boolean
-  effects?: MediaEffects
-}
 
 const leaveLimitMs = 5000
 

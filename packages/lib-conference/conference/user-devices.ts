@@ -1,13 +1,15 @@
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
-import type { MediaType, TrackEffect } from '../library/conference-library.ts'
+import type { MediaType } from '../library/conference-library.ts'
 import { LocalAudioManager } from '../microphone/local-audio-manager.ts'
 import { Camera } from './camera.ts'
-import type { Conference, ConferenceSetup } from './conference.ts'
+import type { ConferenceSetup } from './conference-setup.ts'
+import type { Conference } from './conference.ts'
 import type { Device } from './device-changes.ts'
 import { DeviceFallback } from './device-fallback.ts'
 import { enumerateConferenceDevices } from './enumerate-conference-devices.ts'
+import type { NoiseSuppression } from './media-effects.ts'
 
 /** The user's microphone, camera and speakers in a conference. */
 export class UserDevices {
@@ -16,7 +18,7 @@ export class UserDevices {
   speakerDeviceId: string | undefined
   readonly #conference: Conference
   readonly #localMicManager: LocalAudioManager
-  readonly #noiseSuppression: TrackEffect | undefined
+  readonly #noiseSuppression: NoiseSuppression | undefined
 
   constructor(
     conference: Conference,
@@ -29,15 +31,7 @@ export class UserDevices {
     const { library, jitsiConference, logger } = conference
     this.#conference = conference
     this.#noiseSuppression = useNoiseReduction ? effects?.createNoiseSuppression() : undefined
-    const createBlur = () => {
-      try {
-        return effects?.createBackgroundBlur()
-      } catch (error) {
-        logger.error('Failed to create background blur effect', { [errorTrackingKey]: error })
-        return undefined
-      }
-    }
-    this.camera = new Camera(conference, createBlur(), useBackgroundBlurring)
+    this.camera = new Camera(conference, effects, useBackgroundBlurring)
     this.fallback = new DeviceFallback(conference, this)
     this.#localMicManager = new LocalAudioManager(library, jitsiConference)
     this.#localMicManager.on('track-error', () => this.fallback.onLocalMicErrored())
@@ -117,5 +111,6 @@ export class UserDevices {
   async release(): Promise<void> {
     this.fallback.stop()
     await Promise.all([this.#localMicManager.release(), this.camera.turnOff()])
+    await this.#noiseSuppression?.destroy()
   }
 }

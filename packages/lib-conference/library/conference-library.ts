@@ -154,6 +154,7 @@ export interface Track extends Emits<TrackEvents> {
   isLocal(): boolean
   isMuted(): boolean
   isVideoTrack(): boolean
+  getVideoType(): 'camera' | 'desktop' | undefined
   getTrack(): MediaStreamTrack
   getOriginalStream(): MediaStream
 }

@@ -1,0 +1,29 @@
+import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
+import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
+import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import type { ConferenceLibrary, LibraryConference } from '../library/conference-library.ts'
+import type { MediaEffects } from './media-effects.ts'
+
+export type ConferenceEvents = {
+  'speakers-changed': [deviceId: string | undefined]
+  'camera-changed': [deviceId: string | undefined]
+  'microphone-changed': [deviceId: string | undefined]
+  'dominant-speaker-changed': [endpointId: string]
+  'transcription-status-changed': [isOn: boolean]
+  /** The server has ended it; the backend then ends the session. */
+  'conference-lost': [reason: string]
+}
+
+export interface ConferenceSetup {
+  library: ConferenceLibrary
+  jitsiConference: LibraryConference
+  /** Where received messages go. */
+  mainWebContentsProxy: Client<Main> | undefined
+  roomName: string
+  /** What is sent from the start. */
+  devices: ('audio' | 'desktop')[]
+  role: BackendRole
+  useNoiseReduction: boolean
+  useBackgroundBlurring: boolean
+  effects?: MediaEffects
+}
