@@ -3,7 +3,7 @@ import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { Rooms } from './rooms/rooms.ts'
 import { conferenceKinds, readAccessToken } from './signalling/access-token.ts'
-import { deployment } from './signalling/deployment.ts'
+import { deployment, domains } from './signalling/deployment.ts'
 import { MemberStream } from './signalling/member-stream.ts'
 
 const messageLimit = 256 * 1024
@@ -34,7 +34,7 @@ export class ConferenceServer {
     else if (page === '_unlock') response.writeHead(200).end()
     else if (page === 'config.js') {
       response.setHeader('Content-Type', 'text/javascript')
-      response.end("var config = { hiddenDomain: 'recorder.local' }\n")
+      response.end(`var config = { hiddenDomain: '${domains.hidden}' }\n`)
     } else response.writeHead(404).end()
   }
 

@@ -57,10 +57,10 @@ class PlainDtlsTransport extends RTCDtlsTransport {
     // Anybody who finds the port could send a plain greeting or farewell and end the call.
     const { socket } = this.dtls!.transport
     const receive = socket.onData
-    socket.onData = (data) => {
+    socket.onData = (data, address) => {
       for (let at = 0, end; at + 13 <= data.length; at = end) {
         end = at + 13 + data.readUInt16BE(at + 11)
-        if (data[at] === handshakeRecord && data.readUInt16BE(at + 3) > 0) receive(data.subarray(at, end))
+        if (data[at] === handshakeRecord && data.readUInt16BE(at + 3) > 0) receive(data.subarray(at, end), address)
       }
     }
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Element } from 'ltx'
 import type { WebSocket } from 'ws'
 import type { Access } from './access-token.ts'
+import { domains } from './deployment.ts'
 import { element, namespaces, resultOf } from './element.ts'
 import { GuardedSocket } from './guarded-socket.ts'
 import { parseStanza, writeStanza } from './parse-stanza.ts'
@@ -69,11 +70,11 @@ export class MemberStream {
     if (this.#isLoggedIn) this.#heardAt = performance.now()
     const stanza = parseStanza(text)
     if (!stanza) this.#socket.close()
-    else if (stanza.is('open', namespaces.framing)) this.#open(stanza)
-    else if (stanza.is('close', namespaces.framing)) {
+    else if (stanza.name === 'open') this.#open(stanza)
+    else if (stanza.name === 'close') {
       this.send(element('close', { xmlns: namespaces.framing }))
       this.#socket.close()
-    } else if (stanza.is('auth', namespaces.login)) this.#logIn()
+    } else if (stanza.name === 'auth') this.#logIn()
     else if (!this.#isLoggedIn) this.#socket.close()
     else if (this.address) this.#options.onStanza(stanza, this)
     else if (stanza.getChild('bind', namespaces.bind)) this.#bind(stanza)
@@ -101,7 +102,7 @@ export class MemberStream {
   }
 
   #bind(request: Element): void {
-    this.address = `${randomUUID()}@${this.domain}/${this.access.endpointId}`
+    this.address = `${randomUUID()}@${domains.members}/${this.access.endpointId}`
     const jid = element('jid', {}, this.address)
     this.send(resultOf(request, element('bind', { xmlns: namespaces.bind }, jid)))
   }

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { ConferenceServer } from '../conference-server.ts'
 import type { ConferenceKind } from '../signalling/access-token.ts'
 
@@ -31,6 +31,8 @@ export async function startTestServer() {
   const conferences = new ConferenceServer({ host: '127.0.0.1', key })
   const server = createServer((request, response) => conferences.answer(request, response))
   server.on('upgrade', (request, socket, head) => conferences.connect(request, socket, head))
+  const connections = new Set<Socket>()
+  server.on('connection', (socket) => connections.add(socket))
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -53,7 +55,7 @@ export async function startTestServer() {
   }
   const close = async () => {
     server.close()
-    server.closeAllConnections()
+    for (const connection of connections) connection.destroy()
     await once(server, 'close')
   }
   return { host, key, place, close }

@@ -1,0 +1,163 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { TestMember } from './testing/test-member.ts'
+import { type Place, signToken, startTestServer } from './testing/test-server.ts'
+
+async function start() {
+  const server = await startTestServer()
+  onTestFinished(server.close)
+  return server
+}
+
+const hasText = (text: string) => (stanza: { getChildText(name: string): string | null }) =>
+  stanza.getChildText('body') === text
+const isAnswerTo =
+  (id: string) =>
+  ({ attrs, name }: { attrs: Record<string, string>; name: string }) =>
+    attrs.id === id && name !== 'presence'
+
+test('only a token that the cloud made for this conference opens the door', async () => {
+  const server = await start()
+  const good = server.place('kitchen', 'Ann')
+  const withToken = (jwtToken: string): Place => ({ ...good, jwtToken })
+  const claims = { use: 'conference', conference: 'capture', room: 'kitchen', endpointId: 'abcd1234', exp: 9e9 }
+  const places: Record<string, [Place, answer: string]> = {
+    good: [good, 'success'],
+    'signed with another key': [withToken(signToken(claims, 'another')), 'failure'],
+    'changed after signing': [withToken(good.jwtToken.replace(/\.\w/, '.f')), 'failure'],
+    'run out': [server.place('kitchen', 'Ann', 'capture', { exp: Date.now() / 1000 - 1 }), 'failure'],
+    'of the other conference': [withToken(server.place('kitchen', 'Ann', 'av').jwtToken), 'failure'],
+    'for another use': [server.place('kitchen', 'Ann', 'capture', { use: 'sign-in' }), 'failure'],
+    missing: [withToken(''), 'failure'],
+  }
+  for (const [kind, [place, answer]] of Object.entries(places)) {
+    const member = await TestMember.connect(place, 'kitchen')
+    expect(member.received.at(-1)!.name, kind).toBe(answer)
+  }
+})
+
+test('a token opens one room, under one name', async () => {
+  const server = await start()
+  const place = server.place('kitchen', 'Ann')
+  const member = await TestMember.connect(place, 'kitchen')
+  for (const address of [`cellar@${place.mucUrl}/${place.endpointId}`, `${member.room}/somebody`]) {
+    member.send(`<presence to="${address}"/>`)
+    const refusal = await member.next(({ attrs }) => attrs.from === address)
+    expect(refusal.getChild('error')?.getChild('not-allowed')).toBeDefined()
+  }
+})
+
+test('members are who the cloud says they are, whatever they send', async () => {
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const pretence = '<identity><user><name>Ann</name></user></identity><nick>Bobby</nick>'
+  const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen', pretence)
+  const bobsAddress = `${ann.room}/${bob.place.endpointId}`
+  const presence = await ann.next(({ attrs }) => attrs.from === bobsAddress)
+  expect(presence.getChildren('identity').map((identity) => identity.getChild('user')!.getChildText('name'))).toEqual([
+    'Bob',
+  ])
+  expect(presence.getChildText('nick')).toBe('Bobby')
+
+  const from = `from="${ann.room}/${ann.place.endpointId}"`
+  bob.send(`<message ${from} to="${bob.room}" type="groupchat"><body>Hello</body></message>`)
+  expect((await ann.next(hasText('Hello'))).attrs.from).toBe(bobsAddress)
+  bob.send(`<message ${from} to="${bob.room}/${ann.place.endpointId}" type="chat"><body>Psst</body></message>`)
+  expect((await ann.next(hasText('Psst'))).attrs.from).toBe(bobsAddress)
+})
+
+test('a newcomer hears what was said, and meets the others in the same meeting', async () => {
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  ann.send(`<message to="${ann.room}" type="groupchat" id="m1"><body>Early</body></message>`)
+  await ann.next(hasText('Early'))
+  const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
+  const text = await bob.next(hasText('Early'))
+  expect(text.attrs).toMatchObject({ id: 'm1', from: `${ann.room}/${ann.place.endpointId}` })
+  expect(Math.abs(Date.parse(text.getChild('delay')!.attrs.stamp) - Date.now())).toBeLessThan(10_000)
+
+  const meetings = [ann, bob].map(async (member) => {
+    member.send(
+      `<iq type="get" id="info" to="${member.room}"><query xmlns="http://jabber.org/protocol/disco#info"/></iq>`,
+    )
+    return (await member.next(isAnswerTo('info'))).getChild('query')!.getChild('x')!.toString()
+  })
+  const [anns, bobs] = await Promise.all(meetings)
+  expect(anns).toMatch(/<value>[\w-]{36}</)
+  expect(bobs).toBe(anns)
+})
+
+test('only the moderator removes somebody', async () => {
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
+  const remove = (by: TestMember, whom: TestMember) => {
+    const item = `<item nick="${whom.place.endpointId}" role="none"/>`
+    by.send(
+      `<iq type="set" id="kick" to="${by.room}"><query xmlns="http://jabber.org/protocol/muc#admin">${item}</query></iq>`,
+    )
+    return by.next(isAnswerTo('kick'))
+  }
+  expect((await remove(bob, ann)).getChild('error')?.getChild('forbidden')).toBeDefined()
+  expect((await remove(ann, bob)).attrs.type).toBe('result')
+  const farewell = await bob.next(({ attrs }) => attrs.type === 'unavailable')
+  const statuses = farewell.getChild('x')!.getChildren('status')
+  expect(statuses.map(({ attrs }) => attrs.code)).toEqual(['110', '307'])
+})
+
+test('what is too long, too deep or no message is refused, and nobody else notices', async () => {
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
+  const long = 'x'.repeat(70_000)
+  bob.send(`<message id="long" to="${bob.room}" type="groupchat"><body>${long}</body></message>`)
+  expect((await bob.next(isAnswerTo('long'))).attrs.type).toBe('error')
+  bob.send(`<presence to="${bob.room}/${bob.place.endpointId}"><nick>${long}</nick></presence>`)
+  await bob.next(({ name, attrs }) => name === 'presence' && attrs.type === 'error')
+  bob.send(`<iq type="set" id="dial" to="${bob.room}/focus"><dial xmlns="urn:xmpp:rayo:1" to="transcriber"/></iq>`)
+  expect((await bob.next(isAnswerTo('dial'))).attrs.type).toBe('error')
+
+  const toAnn = `to="${ann.room}/${ann.place.endpointId}"`
+  const evils = [
+    `<close ${toAnn} xmlns="jabber:client"/>`,
+    `<message ${toAnn}>${'<a>'.repeat(30_000)}${'</a>'.repeat(30_000)}</message>`,
+    `<message ${toAnn}><a b="1" <c/></message>`,
+    'y'.repeat(300_000),
+  ]
+  for (const evil of evils) {
+    const carl = await TestMember.join(server.place('kitchen', 'Carl'), 'kitchen')
+    carl.send(evil)
+    await carl.ended
+  }
+  bob.send(`<message to="${bob.room}" type="groupchat"><body>Still here</body></message>`)
+  await ann.next(hasText('Still here'))
+})
+
+test('a member that falls silent is removed', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
+  for (let seconds = 0; seconds < 24; seconds += 4) {
+    vi.advanceTimersByTime(4000)
+    ann.send('<iq type="get" id="ping"><ping xmlns="urn:xmpp:ping"/></iq>')
+    await ann.next(isAnswerTo('ping'))
+    ann.received.length = 0
+  }
+  await bob.ended
+  expect(ann.socket.readyState).toBe(ann.socket.OPEN)
+})
+
+test('the pages beside the conference are there for every origin', async () => {
+  const server = await start()
+  const { configJsUrl, websocketKeepAliveUrl } = server.place('kitchen', 'Ann', 'av')
+  for (const url of [configJsUrl, websocketKeepAliveUrl]) {
+    const { status, headers } = await fetch(url)
+    expect([status, headers.get('access-control-allow-origin'), headers.get('x-jitsi-shard')]).toEqual([
+      200,
+      '*',
+      'local',
+    ])
+  }
+  expect(await (await fetch(configJsUrl)).text()).toMatch(/^var config = \{ hiddenDomain: '[\w.]+' \}$/m)
+})
