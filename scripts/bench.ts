@@ -16,6 +16,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   window: async () => (await import('@orvelle/shell/bench/window.ts')).benchWindow(),
   start: async () => (await import('@orvelle/shell/bench/start.ts')).benchStart(),
   rpc: async () => (await import('@orvelle/e2e/bench/rpc.ts')).benchRpc(),
+  conference: async () => (await import('@orvelle/e2e/bench/conference.ts')).benchConference(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
 }
 

@@ -66,7 +66,14 @@ interface X11Client {
   ): void
   GetGeometry(
     drawable: number,
-    callback: X11Callback<{ xPos: number; yPos: number; width: number; height: number; depth: number }>,
+    callback: X11Callback<{
+      xPos: number
+      yPos: number
+      width: number
+      height: number
+      borderWidth: number
+      depth: number
+    }>,
   ): void
   TranslateCoordinates(
     from: number,

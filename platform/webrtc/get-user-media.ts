@@ -23,12 +23,8 @@ export async function getUserMedia(request: DesktopStreamRequest): Promise<Media
   // Marked as a screen, VP9 would send 5 frames per second.
   const source = new wrtc.nonstandard.RTCVideoSource({ isScreencast: false })
   let wanted: CaptureRequest | undefined = { windows: [], attachedWindows: [], displaySize: { width, height } }
-  const capture = await DesktopCapture.start(
-    {
-      displayName: process.env.DISPLAY ?? '',
-      request: wanted,
-      pixelsPerSecond: frameRate * width * height,
-    },
+  const capture = new DesktopCapture(
+    { displayName: process.env.DISPLAY ?? '', request: wanted, pixelsPerSecond: frameRate * width * height },
     (frame) => source.onFrame(frame),
   )
   const steer = async (constraints: CaptureConstraints) => {

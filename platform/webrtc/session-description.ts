@@ -1,20 +1,24 @@
-const sectionsOf = (sdp: string) => sdp.split(/(?=^m=)/m)
+/** What the engine allows itself for any picture of a desktop. */
+const usualBitrate = 2_500_000
 
-/** A source that left its section behind and returned in another would stand in both, which engines refuse. */
-export function withoutAbandonedSources(sdp: string): string {
-  return sectionsOf(sdp)
-    .map((section) =>
-      /^a=inactive/m.test(section) && !/^a=ssrc:/m.test(section) ? section.replace(/^a=msid:.*\r?\n/gm, '') : section,
-    )
-    .join('')
-}
-
-/** Asks the other side for video of at most so many bits per second, unless it already has a limit. */
-export function withVideoBitrate(sdp: string, bitsPerSecond: number): string {
-  return sectionsOf(sdp)
+/**
+ * Asks the other side for video of at most so many bits per second, unless it already has a limit, and to begin with
+ * all of them: the first picture of a desktop is large.
+ */
+export function withVideoBitrate(sdp: string, bitsPerSecond = usualBitrate): string {
+  const kilobits = Math.round(bitsPerSecond / 1000)
+  // Said aloud, the limit also holds for single large pictures, which then trickle in.
+  const limit = bitsPerSecond === usualBitrate ? '' : `b=AS:${kilobits}\r\n`
+  return sdp
+    .split(/(?=^m=)/m)
     .map((section) =>
       section.startsWith('m=video') && !/^b=/m.test(section)
-        ? section.replace(/^m=.*\r\n(?:[ic]=.*\r\n)*/, `$&b=AS:${Math.round(bitsPerSecond / 1000)}\r\n`)
+        ? section
+            .replace(/^m=.*\r\n(?:[ic]=.*\r\n)*/, `$&${limit}`)
+            .replace(
+              /^a=rtpmap:(\d+) (?:VP8|VP9|AV1|H264)\/.*\r\n/gm,
+              `$&a=fmtp:$1 x-google-start-bitrate=${kilobits}\r\n`,
+            )
         : section,
     )
     .join('')

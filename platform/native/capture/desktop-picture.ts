@@ -83,7 +83,8 @@ export class DesktopPicture {
     const sizes = views.map(({ id, area }) => ({ id, width: area.width, height: area.height }))
     this.#arrangement = arrangePicture(sizes, displaySize)
     this.#views = views.map((view, index) => ({ ...view, place: this.#arrangement!.places[index]! }))
-    await this.#resize(this.#arrangement)
+    this.#shared = await SharedPicture.fit(this.#display, this.#arrangement, this.#shared)
+    this.#shared.clear()
     this.#drawBorder(display?.borderColor, views[0]?.area)
   }
 
@@ -122,14 +123,6 @@ export class DesktopPicture {
     // A window that has just gone keeps its last picture until the member's list of windows says so too.
     await Promise.allSettled(windows.map((window) => window.locate()))
     return windows.filter(({ bounds }) => bounds.width > 0)
-  }
-
-  async #resize({ width, height }: Arrangement): Promise<void> {
-    const size = this.#shared?.size
-    if (size?.width === width && size.height === height) return this.#shared!.clear()
-    const old = this.#shared
-    this.#shared = await SharedPicture.create(this.#display, { width, height })
-    await old?.end()
   }
 
   #drawBorder(color: number | undefined, area: Rectangle | undefined): void {

@@ -10,7 +10,7 @@ test('colours survive the way into a frame and out of a part of it', () => {
     Uint32Array.from({ length: 64 }, (_, index) => 0xff000000 + colours[(index % 16) >> 1]!),
     frame,
   )
-  const part = { x: 2, y: 2, width: 13, height: 2 }
+  const part = { x: 2, y: 2, width: 14, height: 2 }
   const pixels = new Uint32Array(part.width * part.height)
   readPixels(frame, part, pixels)
   for (const [index, pixel] of pixels.entries()) {

@@ -31,30 +31,36 @@ export function framePixels(pixels: Uint32Array, { width, height, data }: VideoF
 const brightness = (pixel: number) =>
   (66 * ((pixel >> 16) & 255) + 129 * ((pixel >> 8) & 255) + 25 * (pixel & 255) + 4224) >> 8
 
-/** Reads a part of a frame, which begins at an even point, as the desktop's pixels. */
-export function readPixels(frame: VideoFrame, part: Rectangle, pixels: Uint32Array): void {
-  const { width, height, data } = frame
+/** Reads a part of a frame, of even size from an even point on, as the desktop's pixels. */
+export function readPixels({ width, height, data }: VideoFrame, part: Rectangle, pixels: Uint32Array): void {
   const colours = colourWidth(width)
   const uPlane = width * height
   const vPlane = uPlane + colours * colourWidth(height)
-  for (let row = 0; row < part.height; row++) {
-    const start = row * part.width
+  for (let row = 0; row < part.height; row += 2) {
     let from = (part.y + row) * width + part.x
     let colour = ((part.y + row) >> 1) * colours + (part.x >> 1)
-    for (let to = start; to < start + part.width; to += 2, from += 2, colour++) {
+    let to = row * part.width
+    for (const end = to + part.width; to < end; to += 2, from += 2, colour++) {
       const u = data[uPlane + colour]! - 128
       const v = data[vPlane + colour]! - 128
-      const red = 409 * v + 128
-      const green = -100 * u - 208 * v + 128
-      const blue = 516 * u + 128
-      pixels[to] = pixelOf(298 * (data[from]! - 16), red, green, blue)
-      // In an odd width this is the next row's first pixel, which is written after it.
-      pixels[to + 1] = pixelOf(298 * (data[from + 1]! - 16), red, green, blue)
+      const red = 409 * v - darkest
+      const green = -100 * u - 208 * v - darkest
+      const blue = 516 * u - darkest
+      pixels[to] = pixelOf(298 * data[from]!, red, green, blue)
+      pixels[to + 1] = pixelOf(298 * data[from + 1]!, red, green, blue)
+      pixels[to + part.width] = pixelOf(298 * data[from + width]!, red, green, blue)
+      pixels[to + part.width + 1] = pixelOf(298 * data[from + width + 1]!, red, green, blue)
     }
   }
 }
 
-const pixelOf = (light: number, red: number, green: number, blue: number) =>
-  (byte((light + red) >> 8) << 16) | (byte((light + green) >> 8) << 8) | byte((light + blue) >> 8)
+const darkest = 298 * 16 - 128 // Half a step less, to round.
 
-const byte = (value: number) => (value < 0 ? 0 : value > 255 ? 255 : value)
+/** Values outside of a byte become the nearest in it. Five times as fast as comparing when colours are strong. */
+const lowest = -384
+const bytes = Uint8ClampedArray.from({ length: 1024 }, (_, index) => lowest + index)
+
+const pixelOf = (light: number, red: number, green: number, blue: number) =>
+  (bytes[((light + red) >> 8) - lowest]! << 16) |
+  (bytes[((light + green) >> 8) - lowest]! << 8) |
+  bytes[((light + blue) >> 8) - lowest]!

@@ -42,7 +42,7 @@ export function readPlaces({ width, height, data }: VideoFrame): Place[] {
       if (data[line + Math.floor((bit + 0.5) * cell)]! > middle) bytes[bit >> 3]! |= 1 << (bit & 7)
     }
     const decoded = decode(bytes, cell)
-    if (!decoded) return []
+    if (!decoded || !isInside(decoded.place, width, height)) return []
     places.push(decoded.place)
     if (decoded.rowsLeft === 0) return places
   }
@@ -69,6 +69,11 @@ function decode(bytes: Uint8Array, cell: number): { place: Place; rowsLeft: numb
     place: { id: row.getUint32(0), x: x! & ~1, y: y! & ~1, width: width!, height: height! },
     rowsLeft: row.getUint8(13),
   }
+}
+
+/** What a member sends may name any place. */
+function isInside({ x, y, width, height }: Place, frameWidth: number, frameHeight: number): boolean {
+  return width > 0 && height > 0 && x + width <= frameWidth && y + height <= frameHeight
 }
 
 function checksum(row: DataView): number {

@@ -43,10 +43,13 @@ export class SharedPicture {
     this.clear()
   }
 
-  static async create(display: PictureDisplay, size: Size): Promise<SharedPicture> {
-    const bytes = size.width * size.height * 4
+  /** A picture of this size: the former one if it has it, or else a new one in its place. */
+  static async fit(display: PictureDisplay, { width, height }: Size, former?: SharedPicture): Promise<SharedPicture> {
+    if (former?.size.width === width && former.size.height === height) return former
+    const bytes = width * height * 4
     const segment = await ask<Segment>((answer) => display.sharedMemory.createSegment(bytes, answer))
-    return new SharedPicture(display, size, segment)
+    void former?.end()
+    return new SharedPicture(display, { width, height }, segment)
   }
 
   clear(): void {

@@ -22,7 +22,9 @@ export class PaintedWindow {
   readonly #endWatch: () => void
   #hostSize: Size
   #insets: Insets
+  /** Of even size, as frames keep colours; the video's own may be smaller by one. */
   #picture: SharedPicture | undefined
+  #videoSize: Size = { width: 0, height: 0 }
   #isGone = false
 
   private constructor(display: PictureDisplay, part: VideoPart, hostSize: Size, visual: number) {
@@ -70,14 +72,11 @@ export class PaintedWindow {
 
   /** Whether the frame's part at this place is now on the screen. */
   async paint(frame: VideoFrame, place: Place): Promise<boolean> {
-    const { width, height } = place
-    if (this.#picture?.size.width !== width || this.#picture.size.height !== height) {
-      const old = this.#picture
-      this.#picture = undefined
-      await old?.end()
-      this.#picture = await SharedPicture.create(this.#display, { width, height })
-    }
-    readPixels(frame, place, this.#picture.pixels)
+    const { x, y, width, height } = place
+    const whole = { width: width + (width % 2), height: height + (height % 2) }
+    this.#picture = await SharedPicture.fit(this.#display, whole, this.#picture)
+    this.#videoSize = { width, height }
+    readPixels(frame, { x, y, ...whole }, this.#picture.pixels)
     this.#picture.write()
     this.#display.x.client.MapWindow(this.#window)
     this.#draw()
@@ -109,11 +108,12 @@ export class PaintedWindow {
   /** Stretches the last picture over the whole window. */
   #draw(): void {
     if (!this.#picture) return
-    const { id, size } = this.#picture
+    const { id } = this.#picture
     const { render } = this.#display
     const { width, height } = this.#size
-    render.SetPictureTransform(id, [size.width / width, 0, 0, 0, size.height / height, 0, 0, 0, 1])
-    render.SetPictureFilter(id, size.width === width && size.height === height ? 'nearest' : 'bilinear')
+    const [across, down] = [this.#videoSize.width / width, this.#videoSize.height / height]
+    render.SetPictureTransform(id, [across, 0, 0, 0, down, 0, 0, 0, 1])
+    render.SetPictureFilter(id, across === 1 && down === 1 ? 'nearest' : 'bilinear')
     render.Composite(replace, id, 0, this.#target, 0, 0, 0, 0, 0, 0, width, height)
   }
 }

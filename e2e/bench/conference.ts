@@ -1,0 +1,8 @@
+import { carryDirectly } from '../fixtures/capture/carry-directly.ts'
+import type { BenchRow } from './bench-row.ts'
+import { benchSharedWindow } from './shared-window.ts'
+
+/** Measures what the members of a call see of each other. */
+export async function benchConference(): Promise<BenchRow[]> {
+  return benchSharedWindow(carryDirectly)
+}

@@ -1,0 +1,27 @@
+import { createWriteStream } from 'node:fs'
+
+const states = ['signalingState', 'iceGatheringState', 'iceConnectionState', 'connectionState'] as const
+const statisticsIntervalMs = 10_000
+
+/** Writes what happens to a connection to a file, a JSON object a line, until it closes. */
+export function startEventLog(connection: RTCPeerConnection, path: string): void {
+  const file = createWriteStream(path)
+  file.on('error', (error) => console.warn('No event log is kept of a connection', error))
+  const write = (event: string, value: unknown) =>
+    file.write(`${JSON.stringify({ time: new Date().toISOString(), event, value })}\n`)
+  for (const state of states) {
+    connection.addEventListener(state.toLowerCase() + 'change', () => write(state, connection[state]))
+  }
+  connection.addEventListener('track', ({ track }) => write('track', { kind: track.kind, id: track.id }))
+  const timer = setInterval(() => {
+    if (connection.signalingState === 'closed') {
+      clearInterval(timer)
+      file.end()
+    } else {
+      connection.getStats().then(
+        (statistics) => write('statistics', [...statistics.values()]),
+        (error: unknown) => write('error', String(error)),
+      )
+    }
+  }, statisticsIntervalMs)
+}
