@@ -3,6 +3,7 @@ import type { AppUpdate } from '@orvelle/lib-ipc/contracts/types/app-update.ts'
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { net } from '@orvelle/shell/electron.ts'
 import { lt, parse, valid } from 'semver'
 import { installOnExit } from './install-on-exit.ts'
 import { ProgressReports, type ProgressTarget } from './progress-reports.ts'
@@ -129,7 +130,7 @@ export class AppUpdater implements Hosted<Contract> {
 
   #request(file: string): Promise<Response> {
     const address = `${this.#config.updateServerUrl}/${file}?${Date.now()}`
-    return fetch(address, { signal: AbortSignal.timeout(requestTimeoutMs) })
+    return net.fetch(address, { signal: AbortSignal.timeout(requestTimeoutMs) })
   }
 
   async #runCheck(): Promise<AppUpdate | null> {

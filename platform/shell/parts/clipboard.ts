@@ -11,7 +11,7 @@ const maxRequestBytes = 200_000
  * The clipboard's plain text. On X11 only the program that copied a text can give it out, and it takes a conversation;
  * so the text is fetched at each change of owner, and read from here.
  */
-export class Clipboard implements Pick<ElectronClipboard, 'readText' | 'writeText' | 'clear'> {
+export class Clipboard implements Pick<ElectronClipboard, 'readText' | 'writeText'> {
   #text = ''
   #claim: (() => void) | undefined
 
@@ -22,10 +22,6 @@ export class Clipboard implements Pick<ElectronClipboard, 'readText' | 'writeTex
   writeText(text: string): void {
     this.#text = text
     this.#claim?.()
-  }
-
-  clear(): void {
-    this.writeText('')
   }
 
   /** Joins the display's clipboard. A text that was written before goes there now. */

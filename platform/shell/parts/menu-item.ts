@@ -10,7 +10,6 @@ let lastCommandId = 0
 
 export class MenuItem {
   readonly commandId = ++lastCommandId
-  readonly id: string
   readonly type: MenuLine['type']
   readonly role: MenuItemConstructorOptions['role']
   readonly submenu: Menu | undefined
@@ -21,17 +20,16 @@ export class MenuItem {
   visible: boolean
   checked: boolean
   readonly #click: MenuItemConstructorOptions['click']
-  /** Set by the menu that holds the item. */
-  menu: Menu | undefined
+  readonly #menu: Menu
 
-  constructor(options: MenuItemConstructorOptions) {
+  constructor(options: MenuItemConstructorOptions, menu: Menu) {
+    this.#menu = menu
     const { role } = options
     if (role && !menuRoles[role]) throw new Error(`The menus of this shell have no role "${role}"`)
     const { submenu, ...given } = { ...(role && menuRoles[role]), ...options }
     this.submenu = Array.isArray(submenu) ? Menu.buildFromTemplate(submenu) : (submenu as Menu | undefined)
     this.type = (given.type as MenuLine['type'] | undefined) ?? (submenu ? 'submenu' : 'normal')
     this.role = role
-    this.id = given.id ?? ''
     this.label = given.label ?? ''
     this.accelerator = given.accelerator ?? null
     this.registerAccelerator = given.registerAccelerator ?? true
@@ -47,7 +45,7 @@ export class MenuItem {
     if (!this.enabled) return
     if (this.type === 'checkbox') this.checked = !this.checked
     if (this.type === 'radio') {
-      for (const item of this.menu?.radioGroupOf(this) ?? []) item.checked = item === this
+      for (const item of this.#menu.radioGroupOf(this)) item.checked = item === this
     }
     if (this.role === 'quit') app.quit()
     else if (this.role === 'about') app.showAboutPanel()

@@ -11,9 +11,9 @@ let applicationMenu: Menu | null = null
 export class Menu {
   readonly items: MenuItem[] = []
 
-  static buildFromTemplate(template: (MenuItemConstructorOptions | MenuItem)[]): Menu {
+  static buildFromTemplate(template: MenuItemConstructorOptions[]): Menu {
     const menu = new Menu()
-    for (const item of template) menu.append(item instanceof MenuItem ? item : new MenuItem(item))
+    for (const options of template) menu.items.push(new MenuItem(options, menu))
     return menu
   }
 
@@ -22,29 +22,23 @@ export class Menu {
     applicationMenu = menu
   }
 
-  static getApplicationMenu(): Menu | null {
-    return applicationMenu
-  }
-
-  /** Opens the menu at a place in the window (without one, on the desktop), or at the pointer. */
+  /** Opens the menu at a place in the window, or at the pointer. */
   popup({ window, x, y, callback }: Pick<PopupOptions, 'window' | 'x' | 'y' | 'callback'> = {}): void {
-    const origin = window?.getBounds() ?? { x: 0, y: 0 }
-    const isPlaced = x !== undefined && y !== undefined
+    const origin = window?.getBounds()
+    const isPlaced = origin && x !== undefined && y !== undefined
     const point = isPlaced ? { x: origin.x + x, y: origin.y + y } : screen.getCursorScreenPoint()
-    this.#open(point, window as BrowserWindow | undefined)
-      .catch((error: unknown) => console.error("The menu can't be shown:", error))
-      .finally(callback)
+    void this.openAt(point, window as BrowserWindow | undefined).then(callback)
   }
 
-  async #open(point: Point, window: BrowserWindow | undefined): Promise<void> {
+  /** Opens the menu at a place on the desktop, and does what the user chooses. */
+  async openAt(point: Point, window?: BrowserWindow): Promise<void> {
     const area = screen.getDisplayNearestPoint(point).workArea
-    const commandId = await askUser({ kind: 'menu', lines: linesOf(this), point, area })
-    for (const item of this.allItems()) if (item.commandId === commandId) item.click({}, window)
-  }
-
-  append(item: MenuItem): void {
-    item.menu = this
-    this.items.push(item)
+    try {
+      const commandId = await askUser({ kind: 'menu', lines: linesOf(this), point, area })
+      for (const item of this.allItems()) if (item.commandId === commandId) item.click({}, window)
+    } catch (error) {
+      console.error('A menu failed:', error)
+    }
   }
 
   /** The item and its neighbours up to the next item of another type. */

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
-import type { NativeImage as ElectronImage, ResizeOptions, Size } from 'electron'
+import type { NativeImage as ElectronImage, Size } from 'electron'
 import { decodePng, encodePng, type Bitmap } from './png.ts'
-import { resizeBitmap } from './resize-bitmap.ts'
 
 /** A picture in memory; an empty one stands for whatever could not be read. */
 export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 'toDataURL' | 'toPNG'> {
@@ -28,18 +27,6 @@ export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 
     return { width: this.bitmap.width, height: this.bitmap.height }
   }
 
-  /** One given side keeps the proportions. */
-  resize({ width, height }: Pick<ResizeOptions, 'width' | 'height'>): NativeImage {
-    const { bitmap } = this
-    if (this.isEmpty()) return this
-    const factor = width != null ? width / bitmap.width : height != null ? height / bitmap.height : 1
-    const newWidth = Math.round(width ?? bitmap.width * factor)
-    const newHeight = Math.round(height ?? bitmap.height * factor)
-    return newWidth >= 1 && newHeight >= 1
-      ? new NativeImage(resizeBitmap(bitmap, newWidth, newHeight))
-      : new NativeImage()
-  }
-
   /** The pixels as the X server takes them. */
   toPremultipliedBgra(): Buffer {
     const { pixels } = this.bitmap
@@ -63,13 +50,8 @@ export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 
 
 /** Reads PNG. As in Electron, a missing or unreadable picture is an empty one and not an error. */
 export const nativeImage = {
-  createEmpty: () => new NativeImage(),
-
   createFromPath: (path: string) => imageFrom(() => readFileSync(path)),
-
   createFromBuffer: (file: Buffer) => imageFrom(() => file),
-
-  createFromDataURL: (url: string) => imageFrom(() => Buffer.from(url.slice(url.indexOf(',') + 1), 'base64')),
 }
 
 function imageFrom(read: () => Buffer): NativeImage {

@@ -17,8 +17,6 @@ export const powerSaveBlocker = {
     if (wasRunning && running.size === 0) suspend(false)
     return wasRunning
   },
-
-  isStarted: (id: number) => running.has(id),
 }
 
 export async function connectPowerSaveBlocker({ client }: XDisplay): Promise<void> {

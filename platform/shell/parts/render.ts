@@ -5,7 +5,12 @@ export interface Render {
   readonly rgba32: number
   readonly PictOp: { Src: number; Over: number }
   findVisualFormat(visual: number): number
-  CreatePicture(picture: number, drawable: number, format: number, values?: { subwindowMode: number }): void
+  CreatePicture(
+    picture: number,
+    drawable: number,
+    format: number,
+    values?: { subwindowMode: number } | { repeat: number },
+  ): void
   SetPictureTransform(picture: number, matrix: number[]): void
   SetPictureFilter(picture: number, filter: 'bilinear'): void
   Composite(

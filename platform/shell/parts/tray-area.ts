@@ -46,16 +46,10 @@ export class TrayArea {
     return this.#host !== 0
   }
 
-  add(image: NativeImage, onPress: (press: IconPress) => void): TrayIcon {
+  add(image: NativeImage, onPress: (press: IconPress) => void): void {
     const icon = new TrayIcon(this.#x, this.#render, image, onPress)
     this.#icons.add(icon)
     if (this.isPresent) void this.#dock(icon)
-    return icon
-  }
-
-  remove(icon: TrayIcon): void {
-    this.#icons.delete(icon)
-    icon.close()
   }
 
   /** A panel that was started anew gets all icons again. */
@@ -73,7 +67,7 @@ export class TrayArea {
     const wanted = await ask<{ data: Buffer }>((answer) =>
       client.GetProperty(0, host, this.#atoms.visual, 0, 0, 1, answer),
     ).catch(() => undefined) // The host has just gone.
-    if (!wanted || host !== this.#host || !this.#icons.has(icon)) return
+    if (!wanted || host !== this.#host) return
     const window = icon.open(wanted.data.length ? wanted.data.readUInt32LE(0) : 0)
     const isMapped = [0, 1]
     client.ChangeProperty(0, window, this.#atoms.embedInfo, this.#atoms.embedInfo, 32, isMapped)

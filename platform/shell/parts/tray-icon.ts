@@ -1,4 +1,4 @@
-import type { Rectangle } from 'electron'
+import type { Point } from 'electron'
 import type { XDisplay } from '../x11/x-display.ts'
 import type { NativeImage } from './native-image.ts'
 import type { Render } from './render.ts'
@@ -7,15 +7,12 @@ const parentRelative = 1
 const pixelsInRows = 2
 const iconSize = 22
 const hasMinimum = 16
+const edgeColours = 2
 
 /** A mouse button let go over an icon. */
 export interface IconPress {
   button: number
-  /** The keys held meanwhile, as bits of the X11 protocol. */
-  modifiers: number
-  time: number
-  bounds: Rectangle
-  position: { x: number; y: number }
+  place: Point
 }
 
 /** The window that shows one icon, wherever the tray puts it and in whatever size. */
@@ -23,7 +20,7 @@ export class TrayIcon {
   readonly #x: XDisplay
   readonly #render: Render
   readonly #onPress: (press: IconPress) => void
-  #image: NativeImage
+  readonly #image: NativeImage
   #window = 0
   #format = 0
   #size = { width: iconSize, height: iconSize }
@@ -34,11 +31,6 @@ export class TrayIcon {
     this.#render = render
     this.#image = image
     this.#onPress = onPress
-  }
-
-  setImage(image: NativeImage): void {
-    this.#image = image
-    this.#draw()
   }
 
   /** Makes the window: see-through where the tray offers such a visual, else upon the tray's own background. */
@@ -80,14 +72,9 @@ export class TrayIcon {
   #onEvent(event: X11Event): void {
     if (event.name === 'ConfigureNotify') this.#size = { width: event.width, height: event.height }
     if (event.name === 'ConfigureNotify' || event.name === 'Expose') this.#draw()
-    if (event.name !== 'ButtonRelease') return
-    this.#onPress({
-      button: event.keycode,
-      modifiers: event.buttons,
-      time: event.time,
-      bounds: { x: event.rootx - event.x, y: event.rooty - event.y, ...this.#size },
-      position: { x: event.rootx, y: event.rooty },
-    })
+    if (event.name === 'ButtonRelease') {
+      this.#onPress({ button: event.keycode, place: { x: event.rootx, y: event.rooty } })
+    }
   }
 
   #draw(): void {
@@ -97,11 +84,13 @@ export class TrayIcon {
     const { client } = this.#x
     const render = this.#render
     const [pixmap, context, source, target] = [client.AllocID(), client.AllocID(), client.AllocID(), client.AllocID()]
-    client.CreatePixmap(pixmap, this.#window, 32, side, side)
+    const { width: columns, height: rows } = this.#image.getSize()
+    client.CreatePixmap(pixmap, this.#window, 32, columns, rows)
     client.CreateGC(context, pixmap)
-    const picture = this.#image.resize({ width: side, height: side }).toPremultipliedBgra()
-    client.PutImage(pixelsInRows, pixmap, context, side, side, 0, 0, 0, 32, picture)
-    render.CreatePicture(source, pixmap, render.rgba32)
+    client.PutImage(pixelsInRows, pixmap, context, columns, rows, 0, 0, 0, 32, this.#image.toPremultipliedBgra())
+    render.CreatePicture(source, pixmap, render.rgba32, { repeat: edgeColours })
+    render.SetPictureTransform(source, [columns / side, 0, 0, 0, rows / side, 0, 0, 0, 1])
+    render.SetPictureFilter(source, 'bilinear')
     render.CreatePicture(target, this.#window, this.#format)
     client.ClearArea(this.#window, 0, 0, width, height, 0)
     const [left, top] = [(width - side) >> 1, (height - side) >> 1]

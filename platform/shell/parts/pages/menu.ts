@@ -28,6 +28,7 @@ export function showMenu({ lines, point, area }: MenuContent, finish: (commandId
     const hasMarks = panelLines.some((line) => line.type === 'checkbox' || line.type === 'radio')
     panel.element.classList.toggle('with-marks', hasMarks)
     for (const line of panelLines) panel.element.append(drawLine(line, panel))
+    panel.element.style.maxHeight = `${area.height}px`
     document.body.append(panel.element)
     const place = placePanel(anchorOf(parent), panel.element.getBoundingClientRect(), area)
     panel.element.style.translate = `${place.x}px ${place.y}px`
