@@ -15,10 +15,13 @@ export function startLocalServices(settings: InstallationSettings): void {
   startService('conference', `--key-file=${keyFile}`, `--port=${conferencePort}`, `--host=${conferenceHost}`)
 }
 
+/** Node would let the space for short-lived values grow to 130 MB (this is in MB, for a part of it). */
+const memoryLimit = '--max-semi-space-size=8'
+
 function startService(name: string, ...options: string[]): void {
   const program = path.join(import.meta.dirname, '../services', name, 'start.ts')
   // It ends by itself some time after its standard input has closed with this process.
-  const service = spawn(process.execPath, [program, ...options], {
+  const service = spawn(process.execPath, [memoryLimit, program, ...options], {
     stdio: ['pipe', 'inherit', 'inherit'],
     detached: true, // An interrupt at the terminal is for the application, whose pages still write while it ends.
   })

@@ -1,13 +1,14 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { onDisconnect, ref, set } from 'firebase/database'
 import { WebSocket, WebSocketServer } from 'ws'
 import { firestore, makePerson, type Person } from './testing/client.ts'
+import { findFreePort } from './testing/free-port.ts'
 import { makeRoom } from './testing/make-room.ts'
 
 const { collection, doc, onSnapshot, query, setDoc, updateDoc, where } = firestore
@@ -30,7 +31,8 @@ export async function benchCloud(): Promise<BenchRow[]> {
   const folder = mkdtempSync(join(tmpdir(), 'cloud-bench-'))
   const port = await findFreePort()
   const file = fileURLToPath(new URL('./start.ts', import.meta.url))
-  const server = spawn(process.execPath, [file, `--folder=${folder}`, `--port=${port}`], {
+  // With the memory that the application gives it.
+  const server = spawn(process.execPath, ['--max-semi-space-size=8', file, `--folder=${folder}`, `--port=${port}`], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   try {
@@ -105,16 +107,13 @@ async function measureDocuments(port: number): Promise<number> {
 
 /** Everybody signs up, joins rooms and listens to what the application listens to. */
 async function gather(port: number): Promise<Person[]> {
-  const people: Person[] = []
-  for (let first = 0; first < users; first += 20) {
-    const some = Array.from({ length: 20 }, (_, place) => makePerson(port, `User${first + place}`))
-    people.push(...(await Promise.all(some)))
-  }
-  for (let room = 0; room < rooms; room++) {
+  const people = await makeMany(users, (place) => makePerson(port, `User${place}`))
+  await makeMany(rooms, (room) => {
     const places = Array.from({ length: membersPerRoom }, (_, place) => (room * 7 + place * place * 11) % users)
-    await makeRoom([...new Set(places)].map((place) => people[place]!))
-  }
-  for (const { documents, realtime, uid } of people) {
+    return makeRoom([...new Set(places)].map((place) => people[place]!))
+  })
+  await makeMany(users, async (place) => {
+    const { documents, realtime, uid } = people[place]!
     onSnapshot(query(collection(documents, 'orvelles'), where('members', 'array-contains', uid)), () => undefined)
     onSnapshot(collection(documents, 'users', uid, 'invites'), () => undefined)
     onSnapshot(doc(documents, 'user-management', uid), () => undefined)
@@ -123,8 +122,18 @@ async function gather(port: number): Promise<Person[]> {
     const device = ref(realtime, `users-online/${uid}/bench`)
     await set(device, { online: true })
     await onDisconnect(device).set({ online: false })
-  }
+  })
   return people
+}
+
+/** Twenty at a time. */
+async function makeMany<Made>(count: number, make: (place: number) => Promise<Made>): Promise<Made[]> {
+  const made: Made[] = []
+  while (made.length < count) {
+    const some = Array.from({ length: Math.min(20, count - made.length) }, (_, place) => make(made.length + place))
+    made.push(...(await Promise.all(some)))
+  }
+  return made
 }
 
 /** From one person's change to the moment when each of those who see him knows. */
@@ -170,12 +179,3 @@ const round = (value: number): number => Number(value.toPrecision(3))
 
 const memoryOf = (pid: number): number =>
   Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1024
-
-async function findFreePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  server.close()
-  await once(server, 'close')
-  return port
-}

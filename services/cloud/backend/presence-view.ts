@@ -13,32 +13,50 @@ export interface PresenceFacts {
   callsOf: (uid: string) => { incoming: CallEntry[]; outgoing: CallEntry[] }
 }
 
-/** One person's `user-presence` document: collaborators, rooms with people in them, and calls. */
-export function drawPresenceView(uid: string, facts: PresenceFacts) {
+export interface PresenceView {
+  friends: Record<string, Friend>
+  activeOrvelles: Record<string, { users: Face[] }>
+  calls: { incoming: CallEntry[]; outgoing: CallEntry[] }
+}
+type Friend = ReturnType<typeof drawFriend>
+type Face = ReturnType<typeof faceOf>
+
+/**
+ * One person's `user-presence` document: collaborators, rooms with people in them, and calls. Of the collaborators only
+ * those who have changed since the last view are looked at anew.
+ */
+export function drawPresenceView(
+  uid: string,
+  facts: PresenceFacts,
+  changed = facts.around(uid),
+  last?: PresenceView,
+): PresenceView {
   const rooms = facts.roomsOf(uid)
-  const friends = [...facts.around(uid)].map((other) => {
-    const { status, requester, lastMet = 0 } = facts.friendship(uid, other)
-    const shared = rooms.filter(({ members }) => members.includes(other))
-    // Where someone is shows to friends and to members of a common room; a room's id only to its members.
-    const isClose = status === 'accepted' || shared.length > 0
-    // Whoever invites a stranger by his address learns no more than that until he agrees.
-    const isStranger = !isClose && !lastMet && requester === uid
-    const profile = facts.profileOf(other)
-    const friend = {
-      ...faceOf(isStranger ? { uid: other } : profile),
-      email: profile.email ?? null,
-      status: isClose ? statusOf(other, facts) : 'offline',
-      fav: { status, ...(requester && { requester }) },
-      lastMet,
-      activeOrvelles: shared.filter(({ id }) => facts.presentIn(id).has(other)).map(({ id }) => ({ orvelleId: id })),
-    }
-    return [other, friend] as const
-  })
+  const friends = { ...last?.friends }
+  for (const other of changed) friends[other] = drawFriend(uid, other, facts)
   const active = rooms.flatMap(({ id }) => {
     const users = [...facts.presentIn(id)].filter((other) => other !== uid).map((other) => facts.profileOf(other))
     return users.length ? [[id, { users: users.map(faceOf) }] as const] : []
   })
-  return { friends: Object.fromEntries(friends), activeOrvelles: Object.fromEntries(active), calls: facts.callsOf(uid) }
+  return { friends, activeOrvelles: Object.fromEntries(active), calls: facts.callsOf(uid) }
+}
+
+function drawFriend(uid: string, other: string, facts: PresenceFacts) {
+  const { status, requester, lastMet = 0 } = facts.friendship(uid, other)
+  const shared = facts.roomsOf(uid).filter(({ members }) => members.includes(other))
+  // Where someone is shows to friends and to members of a common room; a room's id only to its members.
+  const isClose = status === 'accepted' || shared.length > 0
+  // Whoever invites a stranger by his address learns no more than that until he agrees.
+  const isStranger = !isClose && !lastMet && requester === uid
+  const profile = facts.profileOf(other)
+  return {
+    ...faceOf(isStranger ? { uid: other } : profile),
+    email: profile.email ?? null,
+    status: isClose ? statusOf(other, facts) : 'offline',
+    fav: { status, ...(requester && { requester }) },
+    lastMet,
+    activeOrvelles: shared.filter(({ id }) => facts.presentIn(id).has(other)).map(({ id }) => ({ orvelleId: id })),
+  }
 }
 
 const faceOf = ({ uid, name, photo }: Profile) => ({ uid, name: name ?? null, photo: photo ?? null })

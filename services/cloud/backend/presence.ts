@@ -4,7 +4,7 @@ import type { Realtime } from '../realtime/realtime.ts'
 import type { Tree } from '../realtime/tree.ts'
 import { Calls } from './calls.ts'
 import type { Circle } from './circle.ts'
-import { drawPresenceView, type PresenceFacts } from './presence-view.ts'
+import { drawPresenceView, type PresenceFacts, type PresenceView } from './presence-view.ts'
 import type { Friendship, Profile, Room } from './records.ts'
 import { peopleIn } from './sessions.ts'
 
@@ -14,7 +14,8 @@ export class Presence {
   readonly #circle: Circle
   readonly #calls: Calls
   readonly #realtime: Realtime
-  readonly #due = new Set<string>()
+  /** Whose views are to be drawn anew, with those who have changed in them; nothing means everybody. */
+  readonly #due = new Map<string, Set<string> | undefined>()
 
   constructor(documents: Documents, realtime: Realtime, circle: Circle) {
     this.#documents = documents
@@ -56,24 +57,29 @@ export class Presence {
 
   /** Something about this person changed: for himself and for all who see him. */
   #show(uid: string): void {
-    this.#renew([uid, ...this.#circle.around(uid)])
+    this.#renew([uid])
+    for (const other of this.#circle.around(uid)) {
+      if (!this.#due.has(other)) this.#due.set(other, new Set())
+      this.#due.get(other)?.add(uid)
+    }
   }
 
   /** Draws these people's views anew, once for all changes of this turn. */
   #renew(people: Iterable<string>): void {
     if (!this.#due.size) setImmediate(() => this.#draw())
-    for (const uid of people) this.#due.add(uid)
+    for (const uid of people) this.#due.set(uid, undefined)
   }
 
   #draw(): void {
-    const due = [...this.#due]
     const facts = this.#gatherFacts()
+    const due = [...this.#due]
     this.#due.clear()
-    for (const uid of due) {
+    for (const [uid, changed] of due) {
       if (!this.#documents.get(`users/${uid}`)) continue
       const path = `user-presence/${uid}`
-      const view = drawPresenceView(uid, facts)
-      if (!isDeepStrictEqual(this.#documents.get(path)?.data, view)) this.#documents.put(path, view)
+      const last = this.#documents.get(path)?.data as unknown as PresenceView | undefined
+      const view = last && changed ? drawPresenceView(uid, facts, changed, last) : drawPresenceView(uid, facts)
+      if (!isDeepStrictEqual(last, view)) this.#documents.put(path, view)
     }
   }
 
