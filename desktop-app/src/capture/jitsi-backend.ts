@@ -6,19 +6,21 @@ import { featureFlagsClient } from '@orvelle/lib-ipc/contracts/feature-flags.ts'
 import { firebaseConfigClient } from '@orvelle/lib-ipc/contracts/firebase-config.ts'
 import type { JitsiBackend as Contract } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import { mainClient } from '@orvelle/lib-ipc/contracts/main.ts'
+import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
-import type { Bounds } from '@orvelle/lib-ipc/contracts/types/bounds.ts'
 import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
 import type { WindowShareRequest } from '@orvelle/lib-ipc/contracts/types/window-share-request.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { logsFolder } from '@orvelle/lib-ipc/logging/logs-folder.ts'
+import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { BrowserWindow, powerSaveBlocker } from '@orvelle/shell/electron.ts'
+import { RTCPeerConnection } from '@orvelle/webrtc/classes.ts'
 import type { EmulatedDom } from './emulated-dom.ts'
 import { captureDisplay } from './obtain-desktop-stream.ts'
 import { PairWindowVideos } from './pair-window-videos.ts'
-import { screenShareOptions } from './screen-share-options.ts'
+import { screenShareOptions, videoBitrateOf } from './screen-share-options.ts'
 
 /** The capture conference: what this desktop shows the others, and what they show here. */
 export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
@@ -49,11 +51,13 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
     stay.throwIfAborted()
     this.#videos.hasInlineControls = hasInlineControls
     this.#dom.moveTo(params.videoServerURL)
+    const video = screenShareOptions(videoConfig)
+    RTCPeerConnection.videoBitrate = videoBitrateOf(video.videoQuality)
     const connect = {
       siteID: params.appId,
       confID: params.confId,
       endpointId: params.endpointId,
-      ...screenShareOptions(videoConfig),
+      ...video,
       rtcEventsLogDir: logsRtcEvents ? logsFolder() : undefined,
     }
     await this.openJitsi(stay, roomId, ['desktop'], params, { connect }, false)
@@ -72,14 +76,7 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
     await left
   }
 
-  async attachStreamToWindow(
-    jid: string,
-    remoteWid: number,
-    windowId: number,
-    colorId: number,
-    _containingBounds: Bounds,
-    _remoteFrameBounds: Bounds,
-  ): Promise<void> {
+  async attachStreamToWindow(jid: string, remoteWid: number, windowId: number, colorId: number): Promise<void> {
     const window = BrowserWindow.fromId(windowId)
     if (!window) throw new Error(`No pair window with the id ${windowId}`)
     this.#videos.attach(window, jid, remoteWid, colorId)
@@ -113,8 +110,9 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
   }
 
   async changeCapturerConfiguration(display: OrvelleDisplay): Promise<void> {
-    if (this.conference) await this.conference.sharing.changeCapturerConfiguration(display)
-    else captureDisplay.info = display
+    captureDisplay.info = display
+    if (!this.conference) return
+    await this.#share('change the captured display', (sharing) => sharing.changeCapturerConfiguration(display))
   }
 
   async hasDesktopTrack(participantId: string): Promise<boolean> {
@@ -186,16 +184,17 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
 
   #reportOwnId(): void {
     const id = this.conference?.id()
-    if (id)
-      this.sessionAPI?.setJitsiId(id, true).catch((error: unknown) => {
-        this.logger.warn('Failed to report the own id', { [errorTrackingKey]: error })
-      })
+    if (id) this.#tellSession('Failed to report the own id: ', (session) => session.setJitsiId(id, true))
   }
 
   #updateUsersOfFrontend(): void {
-    this.sessionAPI?.updateUsersOfFrontend().catch((error: unknown) => {
-      this.logger.warn('Update users of frontend failed: ', { [errorTrackingKey]: error })
-    })
+    this.#tellSession('Update users of frontend failed: ', (session) => session.updateUsersOfFrontend())
+  }
+
+  /** Without waiting for the answer. */
+  #tellSession(failure: string, tell: (session: Client<SessionApi>) => Promise<void>): void {
+    if (!this.sessionAPI) return
+    tell(this.sessionAPI).catch((error: unknown) => this.logger.warn(failure, { [errorTrackingKey]: error }))
   }
 
   #drawing(windowId: number) {

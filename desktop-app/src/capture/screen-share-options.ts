@@ -20,3 +20,9 @@ export function screenShareOptions({
     },
   }
 }
+
+/** The most bits per second that shared windows may take. */
+export function videoBitrateOf({ codecPreferenceOrder, maxBitratesVideo }: ConferenceConnectOptions['videoQuality']) {
+  const codec = codecPreferenceOrder[0]?.toUpperCase() as keyof typeof maxBitratesVideo
+  return (maxBitratesVideo[codec] ?? ladder).high
+}
