@@ -6,7 +6,7 @@ import type { RtcStatsRecord } from './send-rtc-metrics.ts'
 export interface BackendHost {
   library: ConferenceLibrary
   /** False with `--no-p2p` on the command line. */
-  isP2pAllowed: boolean
+  isP2pAllowed: boolean | Promise<boolean>
   /** Sends a record to a window on a plain channel, or says why it can't. */
   sendToWindow(webContentsId: number, channel: string, ...args: unknown[]): 'sent' | 'missing' | 'destroyed'
   /** From now on the records of this process's peer connections go there. */

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { routeChatMessage } from './route-chat-message.ts'
+
+const deliveryStamp = '2026-01-01T00:00:00Z'
+const route = (message: unknown) =>
+  routeChatMessage({ senderId: 'her', text: JSON.stringify(message), deliveryStamp, messageId: 'm0' }, 'me')
+
+test.each([
+  [
+    { type: 'chat-text', id: 'm1', text: 'hello', senderName: 'Ann', replyToMessageId: 'm' },
+    { message: 'hello', messageId: 'm1', nickname: 'Ann', replyToMessageId: 'm', timestamp: deliveryStamp },
+  ],
+  [
+    { type: 'chat-text', text: 'hello', senderName: null },
+    { message: 'hello', messageId: 'm0', nickname: 'her' },
+  ],
+  [
+    { type: 'chat-delete', originalMessageId: 'm1', timestamp: 'then' },
+    {
+      message: '{"type":"chat-delete","originalMessageId":"m1","timestamp":"then"}',
+      messageId: 'm1',
+      timestamp: 'then',
+    },
+  ],
+  [
+    { type: 'chat-edit', originalMessageId: 5 },
+    { message: '{"type":"chat-edit","originalMessageId":5}', messageId: 'm0' },
+  ],
+  [null, { message: 'null', messageId: 'm0' }],
+  [5, { message: '5' }],
+])('%j is handed on', (message, record) => {
+  expect(route(message)).toMatchObject({ participantId: 'her', currentUserId: 'me', ...record })
+})
