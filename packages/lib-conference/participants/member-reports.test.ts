@@ -79,9 +79,9 @@ test('a member without a presence is reported after five seconds, and again when
 
 test('a member who leaves before its presence comes is never reported', async () => {
   join().leave()
-  await vi.advanceTimersByTimeAsync(5000)
+  await vi.advanceTimersByTimeAsync(0)
+  expect([room.listenerCount, vi.getTimerCount()]).toEqual([0, 0])
   expect(session.addParticipantToCall).not.toHaveBeenCalled()
-  expect(room.listenerCount).toBe(0)
 })
 
 test('recorders are no members', async () => {

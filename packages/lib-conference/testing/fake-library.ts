@@ -150,7 +150,8 @@ export class FakeConnection extends FakeEmitter<ConnectionEvents> implements Lib
   }
 
   initJitsiConference(): LibraryConference {
-    this.conferences.push(new FakeConference(this.#library.joining))
+    const joining = this.#library.joining.then(() => (this.isOpen ? undefined : new Promise(() => {})))
+    this.conferences.push(new FakeConference(joining))
     return this.conferences.at(-1)!.asLibrary
   }
 }
