@@ -12,10 +12,9 @@ export default defineConfig({
   plugins: [vue(), fontLicence()],
   define: { __BUILD_ENVIRONMENT__: JSON.stringify(buildEnvironment) },
   build: {
-    outDir: path.join(import.meta.dirname, 'build/pages'),
-    emptyOutDir: true,
     target: 'chrome130',
     modulePreload: { polyfill: false },
+    chunkSizeWarningLimit: 2000, // Pages come from this machine.
     rollupOptions: { input: globSync('proc-*/index.html', { cwd: packages }).map((page) => path.join(packages, page)) },
   },
 })

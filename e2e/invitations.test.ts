@@ -70,7 +70,8 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   await expect.poll(() => field.inputValue()).toBe('carol@example.com, bob@example.com')
   await ann.do(() => services.auth.signOut())
   await field.press('Enter')
-  await dialog.getByText('Your invite was not sent.').waitFor()
+  const refused = 'Failed to send email message for invites'
+  await expect.poll(() => ann.application.log('renderer.log'), patience).toContain(refused)
   await ann.do((secret) => services.auth.signInWithEmail('ann@example.com', secret), secret)
   await Promise.all([dialog.getByText('Invite Sent').waitFor(), send.click({ clickCount: 3 })])
   await closed(dialog)

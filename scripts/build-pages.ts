@@ -1,4 +1,4 @@
-import { utimes } from 'node:fs/promises'
+import { mkdir, mkdtemp, rename, rm, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { buildConferenceLibrary } from './build-conference-library.ts'
 import { isBuilt } from './is-built.ts'
@@ -13,6 +13,19 @@ export async function buildPages(): Promise<void> {
   console.log('Building the pages …')
   const begin = new Date() // What changes from here on is newer than the build.
   const { build } = await import('vite')
-  await build({ configFile: path.join(root, 'vite.config.ts'), logLevel: 'warn' })
-  await utimes(pagesFolder, begin, begin)
+  // A running instance, or a start beside this one, keeps the last pages until the new ones are whole.
+  await mkdir(path.dirname(pagesFolder), { recursive: true })
+  const outDir = await mkdtemp(`${pagesFolder}-`)
+  try {
+    await build({
+      configFile: path.join(root, 'vite.config.ts'),
+      logLevel: 'warn',
+      build: { outDir, emptyOutDir: false },
+    })
+    await utimes(outDir, begin, begin)
+    await rm(pagesFolder, { recursive: true, force: true })
+    await rename(outDir, pagesFolder)
+  } finally {
+    await rm(outDir, { recursive: true, force: true })
+  }
 }

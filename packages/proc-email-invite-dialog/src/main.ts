@@ -1,9 +1,6 @@
 import '@orvelle/lib-design/page.css'
 import { platformClassPlugin } from '@orvelle/lib-components/window/platform-class-plugin.ts'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
-import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
 import { createApp } from 'vue'
 import App from './App.vue'
 
-initCrashReporting(installation().settings)
 createApp(App).use(platformClassPlugin).mount('#app')
