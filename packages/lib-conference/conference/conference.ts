@@ -22,7 +22,7 @@ import { Transcription } from './transcription.ts'
 import { UserDevices } from './user-devices.ts'
 
 /** INTERRUPTED: to be left as soon as the library has joined it. A conference is joined once and ends in LEFT. */
-export const ConferenceState = { INIT: 0, JOINING: 1, JOINED: 2, LEAVING: 3, LEFT: 4, INTERRUPTED: 5 } as const
+const ConferenceState = { INIT: 0, JOINING: 1, JOINED: 2, LEAVING: 3, LEFT: 4, INTERRUPTED: 5 } as const
 
 const leaveLimitMs = 5000
 

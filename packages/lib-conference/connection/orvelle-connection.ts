@@ -14,9 +14,14 @@ import { TrackedListeners } from '../library/tracked-listeners.ts'
 import { loadConfigJs } from './load-config-js.ts'
 
 /** INTERRUPTED: nobody waits any more for the connection that is being made. */
-const State = { INIT: 0, CONNECTING: 1, CONNECTED: 2, DISCONNECTED: 3, INTERRUPTED: 4 } as const
+const ConferenceConnectionState = { INIT: 0, CONNECTING: 1, CONNECTED: 2, DISCONNECTED: 3, INTERRUPTED: 4 } as const
 
 const leaveLimitMs = 5000
+
+const stunServers = () => {
+  const addresses = installation().settings.stunServers.split(' ').filter(Boolean)
+  return addresses.map((urls) => ({ urls }))
+}
 
 /** How an opening ends that was given up meanwhile. */
 export const connectingTerminated = 'Connection was terminated while connecting'
@@ -29,7 +34,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
   readonly #library: ConferenceLibrary
   readonly #logger
   readonly #listeners = new TrackedListeners()
-  #state: (typeof State)[keyof typeof State] = State.INIT
+  #state: (typeof ConferenceConnectionState)[keyof typeof ConferenceConnectionState] = ConferenceConnectionState.INIT
   /** Of the running or last attempt to connect; aborted once nobody waits for it. */
   #attempt = new AbortController()
   #server = ''
@@ -45,7 +50,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
   }
 
   get isConnected(): boolean {
-    return this.#state === State.CONNECTED
+    return this.#state === ConferenceConnectionState.CONNECTED
   }
 
   getShard(): string | undefined {
@@ -67,7 +72,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
     this.#attempt.abort(connectingTerminated)
     this.#attempt = new AbortController()
     const { signal } = this.#attempt
-    if (this.#state !== State.INIT) {
+    if (this.#state !== ConferenceConnectionState.INIT) {
       span.log('Former connection somehow unclosed, cleanup now')
       await this.#close()
       signal.throwIfAborted()
@@ -93,12 +98,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
       bridgeChannel: { ignoreDomain: params.ignoreDomain },
       hiddenDomain,
       deploymentInfo: {}, // The library writes shard and region into it.
-      p2p: {
-        stunServers: installation()
-          .settings.stunServers.split(' ')
-          .filter(Boolean)
-          .map((urls) => ({ urls })),
-      },
+      p2p: { stunServers: stunServers() },
     })
     this.#connection = connection
     await this.#establish(connection, signal, span)
@@ -152,7 +152,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
     const listeners = new TrackedListeners()
     const onFailure = (reason?: string) => {
       listeners.removeAll()
-      if (this.#connection === connection) this.#state = State.DISCONNECTED
+      if (this.#connection === connection) this.#state = ConferenceConnectionState.DISCONNECTED
       span.abort(AbortReason.SERVER_CONNECTION_FAILED, reason)
       span.error(`Initial connection to ${server} failed: ${reason}`)
       reject(reason || 'unknown initial connect failure')
@@ -162,11 +162,11 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
       if (signal.aborted) {
         span.abort(AbortReason.CONNECTION_TERMINATED_WHILE_CONNECTING)
         await this.#closeLibraryConnection(connection)
-        if (this.#connection === connection) this.#state = State.INIT
+        if (this.#connection === connection) this.#state = ConferenceConnectionState.INIT
         reject(signal.reason)
         return
       }
-      this.#state = State.CONNECTED
+      this.#state = ConferenceConnectionState.CONNECTED
       this.#listen(connection)
       span.log(`Connection to ${server} succeeded`)
       span.finishSpan()
@@ -176,7 +176,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
     listeners.add(connection, 'connection.connectionFailed', onFailure)
     listeners.add(connection, 'connection.connectionDisconnected', onFailure)
     listeners.add(connection, 'connection.propertiesUpdated', (properties) => this.#onProperties(properties))
-    this.#state = State.CONNECTING
+    this.#state = ConferenceConnectionState.CONNECTING
     span.log(`Attempting connection to ${server}`)
     connection.connect()
     return promise
@@ -195,7 +195,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
   }
 
   #onLost(message?: string): void {
-    this.#state = State.DISCONNECTED
+    this.#state = ConferenceConnectionState.DISCONNECTED
     this.emit('disconnect', message)
     void this.disconnect()
   }
@@ -212,18 +212,17 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
   async #close(): Promise<void> {
     this.#listeners.removeAll()
     this.removeAllListeners()
-    if (this.#state === State.CONNECTING) {
+    if (this.#state === ConferenceConnectionState.CONNECTING) {
       this.#logger.warn('Interrupting connection in progress, it will finish and fail')
-      this.#state = State.INTERRUPTED
+      this.#state = ConferenceConnectionState.INTERRUPTED
       return
     }
     const connection = this.isConnected ? this.#connection : undefined
-    this.#state = State.INIT
-    if (connection) {
-      this.#logger.info('Disconnecting from orvelle Jitsi backend')
-      this.#connection = undefined
-      await this.#closeLibraryConnection(connection)
-    }
+    this.#state = ConferenceConnectionState.INIT
+    this.#connection = undefined
+    if (!connection) return
+    this.#logger.info('Disconnecting from orvelle Jitsi backend')
+    await this.#closeLibraryConnection(connection)
   }
 
   async #closeLibraryConnection(connection: LibraryConnection): Promise<void> {
@@ -235,7 +234,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
   }
 
   #warnIfRunning(what: string, details: Record<string, unknown>): void {
-    if (this.#state === State.INIT || this.#state === State.DISCONNECTED) return
+    if (this.#state === ConferenceConnectionState.INIT || this.#state === ConferenceConnectionState.DISCONNECTED) return
     this.#logger.warn(`Changing the ${what} will only have an effect once the session is restarted.`, details)
   }
 }
