@@ -39,7 +39,9 @@ export class OutboxPage {
       const { subject, text, link, action } = describeMail(mail)
       return html`<article>
         <h2>${subject}</h2>
-        <p class="small">To ${mail.to}, ${sentAt.toLocaleString('en-GB')}</p>
+        <p class="small">
+          To ${mail.to}, ${sentAt.toLocaleString('en-GB', { dateStyle: 'medium', timeStyle: 'short' })}
+        </p>
         <p>${text}</p>
         ${link && html`<p><a class="button" href="${link}">${action}</a></p>`}
       </article>`
@@ -67,7 +69,12 @@ function describeMail({ to, template: { name, data } }: Mail): MailText {
         action: 'Verify address',
       }
     case 'password_reset':
-      return { subject: 'Set a new password', text: 'Good for one hour.', link: data.link, action: 'Set password' }
+      return {
+        subject: 'Set a new password',
+        text: 'The link is good for one hour.',
+        link: data.link,
+        action: 'Set password',
+      }
     case 'email_invite':
       return {
         subject: `${inviter} invites you to an Orvelle`,

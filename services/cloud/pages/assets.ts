@@ -15,6 +15,7 @@ export function answerAsset({ response, url }: Exchange): boolean {
   const name = /^\/assets\/(.+)$/.exec(url.pathname)?.[1] ?? ''
   if (!Object.hasOwn(files, name)) return false
   const { type, file } = files[name]!
-  response.writeHead(200, { 'Content-Type': type }).end(readFileSync(new URL(import.meta.resolve(file))))
+  const headers = { 'Content-Type': type, 'Cache-Control': 'max-age=3600' }
+  response.writeHead(200, headers).end(readFileSync(new URL(import.meta.resolve(file))))
   return true
 }

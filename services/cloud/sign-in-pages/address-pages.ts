@@ -70,4 +70,4 @@ export class AddressPages {
 }
 
 const sendOver = (response: Exchange['response']): void =>
-  sendPage(response, 'This link is over', html`<p>Ask for a new mail in the application.</p>`, 410)
+  sendPage(response, 'This link has expired', html`<p>Ask for a new mail in the application.</p>`, 410)

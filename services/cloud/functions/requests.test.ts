@@ -1,0 +1,45 @@
+import { deflateSync } from 'node:zlib'
+import { sendEmailVerification } from 'firebase/auth'
+import { expect, test } from 'vitest'
+import type { Person } from '../testing/client.ts'
+import { makeRoom } from '../testing/make-room.ts'
+import { startTestCloud } from '../testing/test-cloud.ts'
+
+test('functions answer in the form that the application reads', async () => {
+  const { people, port } = await startTestCloud()
+  const [ann] = (await people('Ann')) as [Person]
+  const { id } = await makeRoom([ann])
+  const invite = await ann.call('generateOrvelleInvite', { 'orvelle-id': id })
+  expect(await invite.text()).toMatch(/^[0-9a-f]{32}$/)
+
+  const address = `http://127.0.0.1:${port}/orvelle/us-central1`
+  const method = await fetch(`${address}/getLoginMethodForEmail?email=ann@example.com`)
+  expect(await method.json()).toEqual({ type: 'password' })
+  const unsigned = await fetch(`${address}/createOrvelle`, { method: 'POST', body: '{}' })
+  expect([unsigned.status, await unsigned.json()]).toEqual([401, { error: 'Sign in first' }])
+
+  const token = await ann.accounts.currentUser!.getIdToken()
+  const headers = { Authorization: `Bearer ${token}`, 'Content-Encoding': 'deflate' }
+  for (const name of ['sendRTCStatsToTolvane', 'addMetricsEvent']) {
+    const send = (body: Buffer<ArrayBuffer>) => fetch(`${address}/${name}`, { method: 'POST', headers, body })
+    expect((await send(deflateSync('{"records":[]}'))).status).toBe(200)
+    expect((await send(Buffer.from('not packed'))).status).toBe(400)
+  }
+})
+
+test('whoever is invited by mail finds a friend request once the address is proven to be his', async () => {
+  const { people, cloud } = await startTestCloud()
+  const [ann, bob] = (await people('Ann', 'Bob')) as [Person, Person]
+  const body = { uid: ann.uid, email: 'Bob@example.com', inviterName: 'Somebody else', appDistribution: 'standard' }
+  expect((await ann.call('userEmailInvite', {}, body)).ok).toBe(true)
+  const [{ mail }] = cloud.outbox.list() as [ReturnType<typeof cloud.outbox.list>[0]]
+  expect(mail).toMatchObject({
+    to: bob.email,
+    template: { name: 'email_invite_new_user', data: { inviterName: 'Ann' } },
+  })
+  expect(cloud.circle.friendship(ann.uid, bob.uid).status).toBe('not-requested')
+
+  await sendEmailVerification(bob.accounts.currentUser!)
+  await fetch(cloud.outbox.list()[0]!.mail.template.data.link!)
+  expect(cloud.circle.friendship(ann.uid, bob.uid)).toMatchObject({ status: 'requested', requester: ann.uid })
+})
