@@ -1,14 +1,14 @@
+import type { CaptureRequest } from '@orvelle/native/capture/capture-request.ts'
 import { expect, test } from 'vitest'
 import { steerCapture, type CaptureConstraints } from './capture-constraints.ts'
 
 const displaySize = { width: 1600, height: 900 }
-const nothing = { windows: [], attachedWindows: [], display: undefined, displaySize }
+const nothing: CaptureRequest = { windows: [], attachedWindows: [], display: undefined, displaySize }
 const windows = { ...nothing, windows: [1], attachedWindows: [2, 3] }
 const display = { ...nothing, display: { id: 9, borderColor: 0xff0000 } }
-const orvelleIsCapturer = true
-const emptyList = { orvelleIsCapturer, orvelleWindowsToShare: [], orvelleWindowsToTransmit: [] } as const
+const orvelleIsCapturer = true as const
 
-test.each<[string, typeof nothing | typeof windows, CaptureConstraints, unknown]>([
+test.each<[string, CaptureRequest, CaptureConstraints, CaptureRequest | undefined]>([
   [
     'windows that are not sent on their own belong to those that are',
     nothing,
@@ -24,7 +24,7 @@ test.each<[string, typeof nothing | typeof windows, CaptureConstraints, unknown]
   [
     'an empty list of windows leaves a shared display alone',
     display,
-    { ...emptyList, orvelleWindowsToShare: [] },
+    { orvelleIsCapturer, orvelleWindowsToShare: [], orvelleWindowsToTransmit: [] },
     display,
   ],
   [

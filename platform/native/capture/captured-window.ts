@@ -106,11 +106,11 @@ export class CapturedWindow {
     const { composite } = x.extensions
     this.#endWatch()
     this.top = top
-    if (top === x.root) return
-    // Gives the window a pixmap of its own, should no compositor have done it, until the connection ends.
-    composite.RedirectWindow(top, composite.Redirect.Automatic)
-    const ends = [top, this.id].map((window) => x.watch(window, x.client.eventMask.StructureNotify!, this.#onMove))
+    const windows = new Set([top, this.id])
+    const ends = [...windows].map((window) => x.watch(window, x.client.eventMask.StructureNotify!, this.#onMove))
     this.#endWatch = () => ends.forEach((end) => end())
+    // Gives the window a pixmap of its own, should no compositor have done it, until the connection ends.
+    if (top !== x.root) composite.RedirectWindow(top, composite.Redirect.Automatic)
   }
 
   /** Each new size and each return to the screen brings the frame a new pixmap. */

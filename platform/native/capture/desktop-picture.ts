@@ -3,6 +3,7 @@ import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { arrangePicture, type Arrangement } from '../pictures/arrange-picture.ts'
 import { framePixels } from '../pictures/convert-colours.ts'
+import { extendEdges } from '../pictures/extend-edges.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 import { writePlaces } from '../pictures/place-rows.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
@@ -58,6 +59,7 @@ export class DesktopPicture {
       windows.forEach((window, index) => window.draw(shared, area, place, scale, index > 0))
     }
     await shared.read()
+    extendEdges(shared.pixels, width, places)
     const target = frame.width === width && frame.height === height ? frame : createVideoFrame(width, height)
     framePixels(shared.pixels, target)
     writePlaces(target, places)

@@ -1,5 +1,6 @@
 import type { Size } from 'electron'
 import type { Place } from './place.ts'
+import { blockSize } from './extend-edges.ts'
 import { cellsPerRow } from './place-rows.ts'
 
 export interface Arrangement extends Size {
@@ -9,12 +10,10 @@ export interface Arrangement extends Size {
 }
 
 const smallestWidth = 5 * cellsPerRow
-/** Codecs work in blocks: what begins on a block of its own keeps the neighbours' colours out. */
-const block = 16
 
 /**
- * Puts windows one below the other, under the rows that name their places. They keep all their pixels as long as the
- * picture has no more than twice those of the display.
+ * Puts windows one below the other, each on coding blocks of its own, under the rows that name their places. They keep
+ * all their pixels as long as the picture has no more than twice those of the display.
  */
 export function arrangePicture(windows: readonly (Size & { id: number })[], display: Size): Arrangement {
   for (let scale = 1; ; scale *= 0.9) {
@@ -24,13 +23,13 @@ export function arrangePicture(windows: readonly (Size & { id: number })[], disp
       height: Math.max(2, Math.round(height * scale)),
     }))
     const width = roundUp(Math.max(smallestWidth, ...sizes.map((size) => size.width)), cellsPerRow)
-    let y = roundUp((windows.length * width) / cellsPerRow, block)
+    let y = roundUp((windows.length * width) / cellsPerRow, blockSize)
     const places = sizes.map((size) => {
       const place = { ...size, x: 0, y }
-      y = roundUp(y + size.height, block)
+      y = roundUp(y + size.height, blockSize)
       return place
     })
-    const height = Math.max(y, block)
+    const height = Math.max(y, blockSize)
     if (width * height <= 2 * display.width * display.height || scale < 0.1) return { width, height, scale, places }
   }
 }

@@ -7,7 +7,8 @@ export class PictureWorker<Order extends { name: string }, Answer> {
 
   constructor(file: URL, workerData: unknown, onAnswer: (answer: Answer) => void) {
     // Shared memory is handed to the display as a file, which closes it; Node would close its number once more.
-    this.#worker = new Worker(file, { workerData, trackUnmanagedFds: false })
+    this.#worker = new Worker(file, { workerData, trackUnmanagedFds: false, stderr: true })
+    this.#worker.stderr.on('data', (text) => console.warn(String(text).trimEnd())) // For the log.
     this.#worker.on('message', onAnswer)
     this.#worker.on('error', (error) => console.error('The desktop is no longer captured or drawn on', error))
     this.#hasEnded = new Promise((resolve) => this.#worker.once('exit', resolve))

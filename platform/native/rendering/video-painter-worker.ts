@@ -3,7 +3,7 @@ import { openPictureDisplay } from '../pictures/picture-display.ts'
 import { readPlaces } from '../pictures/place-rows.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
 import { PaintedWindow } from './painted-window.ts'
-import type { PaintOrder } from './video-painter.ts'
+import type { PaintAnswer, PaintOrder } from './video-painter.ts'
 import type { VideoPart } from './video-part.ts'
 
 const port = parentPort!
@@ -35,25 +35,28 @@ async function show(wanted: readonly VideoPart[]): Promise<void> {
   for (const part of wanted) {
     const window = windows.get(part.host)
     if (window) window.setInsets(part.insets)
-    else await open(part)
+    else await unlessGone(part, async () => windows.set(part.host, await PaintedWindow.open(display, part)))
   }
 }
 
-async function open(part: VideoPart): Promise<void> {
-  try {
-    windows.set(part.host, await PaintedWindow.open(display, part))
-  } catch (error) {
-    console.warn(`No video is drawn into window ${part.host}, which has gone`, error)
-  }
-}
-
-/** Answers the windows that now show the frame. */
-async function paint(frame: VideoFrame): Promise<number[]> {
+async function paint(frame: VideoFrame): Promise<PaintAnswer> {
   const places = readPlaces(frame)
-  const painted: number[] = []
-  for (const { host, remoteId, isPaused } of parts) {
-    const place = places.find(({ id }) => id === remoteId)
-    if (place && !isPaused && (await windows.get(host)?.paint(frame, place))) painted.push(host)
+  const painted: PaintAnswer = []
+  for (const part of parts) {
+    const place = places.find(({ id }) => id === part.remoteId)
+    const window = windows.get(part.host)
+    if (!place || !window || part.isPaused) continue
+    if (await unlessGone(part, () => window.paint(frame, place))) painted.push(part.host)
   }
   return painted
+}
+
+/** One window that has gone must not keep the video from the others. */
+async function unlessGone<Result>({ host }: VideoPart, act: () => Promise<Result>): Promise<Result | undefined> {
+  try {
+    return await act()
+  } catch (error) {
+    console.warn(`No video is drawn into window ${host}`, error)
+    return undefined
+  }
 }

@@ -1,0 +1,176 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
+import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { WindowVideoRenderer } from '@orvelle/webrtc/window-video-renderer.ts'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { carryDirectly } from './fixtures/capture/carry-directly.ts'
+import { ColouredWindow, colourAt, type Field } from './fixtures/capture/coloured-window.ts'
+import { shareDesktop, steer, windowsOf } from './fixtures/capture/share-desktop.ts'
+
+const displays = await Promise.all([startVirtualDisplay(), startVirtualDisplay()])
+const [there, here] = (await Promise.all(displays.map(({ display }) => XDisplay.open(display)))) as [XDisplay, XDisplay]
+const insets = { top: 40, left: 5, bottom: 5, right: 5 }
+const [blue, orange, green, white] = [0x3060c0, 0xf08020, 0x20a040, 0xffffff]
+
+let stream: MediaStream
+let video: MediaStreamTrack
+
+beforeAll(async () => {
+  process.env.DISPLAY = displays[0]!.display
+  stream = await shareDesktop(there)
+  video = await carryDirectly(stream)
+  process.env.DISPLAY = displays[1]!.display
+})
+
+afterAll(async () => {
+  await Promise.all(displays.map(({ stop }) => stop()))
+})
+
+/** A pair window on this side that shows a window of the other. */
+async function openPair(remoteId: number, place: Omit<Field, 'color'>) {
+  const window = await ColouredWindow.open(here, { ...place, color: white })
+  const renderer = new WindowVideoRenderer(video, 0)
+  renderer.renderToWindow(remoteId, window.handle, insets)
+  return { window, renderer }
+}
+
+/** Waits until these points of a desktop have these colours, but for what coding changes. */
+async function expectColours(x: XDisplay, points: [left: number, top: number, color: number][]) {
+  await vi.waitFor(
+    async () => {
+      const seen = await Promise.all(points.map(([left, top]) => colourAt(x, left, top)))
+      const isLike = (a: number, b: number) =>
+        [0, 8, 16].every((shift) => Math.abs(((a >> shift) & 255) - ((b >> shift) & 255)) < 16)
+      const wrong = points.filter(([, , color], index) => !isLike(color, seen[index]!))
+      expect(wrong, `seen ${seen.map((color) => color.toString(16)).join(' ')}`).toEqual([])
+    },
+    { timeout: 10_000, interval: 50 },
+  )
+}
+
+test('a covered window is shown to the pixel, also after it was resized, hidden and closed', async () => {
+  const size = { width: 601, height: 401 }
+  const box = { x: 300, y: 200, width: 40, height: 40, color: orange }
+  const shared = await ColouredWindow.open(there, { x: 100, y: 100, ...size, color: blue }, [box])
+  const cover = await ColouredWindow.open(there, { x: 0, y: 0, width: 1600, height: 900, color: green })
+  await steer(stream, windowsOf([shared.id]))
+  const { window, renderer } = await openPair(shared.id, { x: 20, y: 20, width: 611, height: 446 })
+  await expectColours(here, [
+    ...([
+      [24, 60, white],
+      [25, 59, white],
+      [626, 60, white],
+      [25, 461, white],
+    ] as [number, number, number][]),
+    ...([
+      [25, 60, blue],
+      [625, 460, blue],
+    ] as [number, number, number][]),
+    ...([
+      [324, 259, blue],
+      [325, 260, orange],
+      [364, 299, orange],
+      [365, 300, blue],
+    ] as [number, number, number][]),
+  ])
+
+  shared.setBounds({ width: 320, height: 220 })
+  await expectColours(here, [
+    [25, 60, blue],
+    [625, 460, orange],
+  ])
+  shared.hide()
+  await sleep(300)
+  await expectColours(here, [[625, 460, orange]])
+  shared.setBounds(size)
+  shared.show()
+  await expectColours(here, [
+    [325, 260, orange],
+    [625, 460, blue],
+  ])
+
+  shared.close()
+  const shown = renderer.getFrameCount()
+  await vi.waitFor(() => expect(renderer.getFrameCount()).toBeGreaterThan(shown + 2))
+  await expectColours(here, [[325, 260, orange]])
+
+  renderer.setWorkArea({ top: 0, left: 0, bottom: 0, right: 0 })
+  await expectColours(here, [
+    [20, 20, blue],
+    [630, 465, blue],
+  ])
+  renderer.stopRenderingToWindow()
+  await expectColours(here, [[325, 260, white]])
+  window.close()
+  cover.close()
+})
+
+test('one video carries several windows, and what belongs to them', async () => {
+  const place = { y: 100, width: 400, height: 300 }
+  const first = await ColouredWindow.open(there, { x: 100, ...place, color: blue })
+  const second = await ColouredWindow.open(there, { x: 200, ...place, color: green })
+  const dialog = await ColouredWindow.open(there, { x: 150, y: 150, width: 100, height: 100, color: orange })
+  await steer(stream, windowsOf([first.id, second.id], [dialog.id]))
+  const pairs = [
+    await openPair(first.id, { x: 0, y: 0, width: 410, height: 345 }),
+    await openPair(second.id, { x: 500, y: 0, width: 410, height: 345 }),
+  ]
+  await expectColours(here, [
+    [10, 50, blue],
+    [60, 95, orange],
+    [300, 200, blue],
+    [510, 95, orange],
+    [800, 200, green],
+  ])
+
+  pairs[0]!.renderer.pause()
+  first.fill(white)
+  second.fill(white)
+  await expectColours(here, [
+    [300, 200, blue],
+    [800, 200, white],
+  ])
+  pairs[0]!.renderer.unpause()
+  await expectColours(here, [[300, 200, white]])
+
+  pairs[0]!.window.close()
+  second.fill(green)
+  await expectColours(here, [[800, 200, green]])
+  for (const { renderer } of pairs) renderer.stopRenderingToWindow()
+  pairs[1]!.window.close()
+  for (const window of [first, second, dialog]) window.close()
+})
+
+test('a display is shown whole, with a border for its owner; the end leaves nothing', async () => {
+  const [display] = await readDisplays(there)
+  const window = await ColouredWindow.open(there, { x: 800, y: 450, width: 780, height: 430, color: blue })
+  const shareDisplay = (orvelleDisplaySharing: number) =>
+    steer(stream, {
+      orvelleIsCapturer: true,
+      orvelleDisplaySharing,
+      localUserColor: orange,
+      showDisplaySharingBorder: true,
+    })
+  await shareDisplay(display!.id)
+  const pair = await openPair(display!.id, { x: 0, y: 0, width: 810, height: 495 })
+  await expectColours(there, [
+    [2, 2, orange],
+    [1597, 897, orange],
+    [1570, 870, blue],
+  ])
+  await expectColours(here, [
+    [410, 270, blue],
+    [785, 470, blue],
+  ])
+  window.fill(green)
+  await expectColours(here, [[410, 270, green]])
+
+  await steer(stream, { orvelleIsCapturer: true, orvelleForceEnd: true })
+  expect(await colourAt(there, 2, 2)).not.toBe(orange)
+  await shareDisplay(display!.id)
+  const shown = pair.renderer.getFrameCount()
+  await sleep(1000)
+  expect(pair.renderer.getFrameCount()).toBeLessThanOrEqual(shown + 1)
+  pair.renderer.stopRenderingToWindow()
+})

@@ -1,0 +1,27 @@
+import wrtc from '@roamhq/wrtc'
+
+type Listener = ((event: Event) => void) | { handleEvent(event: Event): void }
+
+/** What the module's connections, channels and tracks have in common. */
+interface EventSource {
+  _listeners?: Record<string, Set<Listener>>
+  dispatchEvent(event: Event): void
+}
+
+/** Lets a listener that fails be reported while the others go on, as in a page; the module would end the process. */
+export function containListenerErrors(): void {
+  const source = Object.getPrototypeOf(wrtc.RTCPeerConnection.prototype) as EventSource
+  source.dispatchEvent = function (event) {
+    process.nextTick(() => {
+      const handler = (this as unknown as Record<string, Listener | null>)[`on${event.type}`]
+      for (const listener of new Set([...(this._listeners?.[event.type] ?? []), ...(handler ? [handler] : [])])) {
+        try {
+          if (typeof listener === 'function') listener.call(this, event)
+          else listener.handleEvent(event)
+        } catch (error) {
+          console.error(`A listener of the event "${event.type}" failed`, error)
+        }
+      }
+    })
+  }
+}
