@@ -1,0 +1,54 @@
+export type MediaDevice = Pick<MediaDeviceInfo, 'deviceId' | 'groupId' | 'kind' | 'label'>
+
+/** The microphones, speakers and cameras of this machine, with labels to be shown; it follows their changes. */
+export class DeviceEnumerator {
+  #availableDevices: MediaDevice[] = []
+  #isListening = false
+  readonly #refreshCallbacks: ((devices: MediaDevice[]) => void)[] = []
+
+  onDevicesRefreshed(callback: (devices: MediaDevice[]) => void): void {
+    this.#refreshCallbacks.push(callback)
+  }
+
+  async refreshDevices(): Promise<void> {
+    if (!this.#isListening) {
+      this.#isListening = true
+      navigator.mediaDevices.addEventListener('devicechange', () => {
+        this.refreshDevices().catch((error: unknown) => console.error(`Error processing device update ${error}`))
+      })
+    }
+    const devices = await navigator.mediaDevices.enumerateDevices()
+    this.#availableDevices = devices.map(({ deviceId, groupId, kind, label }) => {
+      return { deviceId, groupId, kind, label: cleanDeviceLabel(label) }
+    })
+    for (const callback of this.#refreshCallbacks) callback(this.#availableDevices)
+  }
+
+  async getAvailableDevices(): Promise<MediaDevice[]> {
+    if (this.#availableDevices.length === 0) await this.refreshDevices()
+    return this.#availableDevices
+  }
+
+  getMicrophones(): Promise<MediaDevice[]> {
+    return this.#getDevices('audioinput')
+  }
+
+  getSpeakers(): Promise<MediaDevice[]> {
+    return this.#getDevices('audiooutput')
+  }
+
+  getVideoDevices(): Promise<MediaDevice[]> {
+    return this.#getDevices('videoinput')
+  }
+
+  async #getDevices(kind: MediaDeviceKind): Promise<MediaDevice[]> {
+    const devices = await this.getAvailableDevices()
+    return devices.filter((device) => device.kind === kind)
+  }
+}
+
+/** Some systems append the vendor and product ids of USB devices. */
+export function cleanDeviceLabel(label: string): string {
+  const name = label.replace(/\s*\([\da-f]{4}:[\da-f]{4}\)\s*$/i, '').trim()
+  return name.replace(/^Default - (.*)$/, 'Same as System ($1)')
+}

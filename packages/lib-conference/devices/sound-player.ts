@@ -1,0 +1,46 @@
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
+import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
+
+const logger = rootLogger.namespace('orvelle-audio')
+
+/** Plays one sound on the speakers that the user prefers. */
+export class SoundPlayer {
+  readonly #src: string
+  readonly #audio: HTMLAudioElement
+
+  constructor(src: string, autoplay = false, loop = false, volume = 1) {
+    this.#src = src
+    this.#audio = Object.assign(new Audio(src), { loop, volume })
+    if (autoplay) this.play().catch(() => {}) // It has been logged.
+  }
+
+  async setPreferredSpeakers(): Promise<void> {
+    const devices = await navigator.mediaDevices.enumerateDevices()
+    const speakers = selectDevice('audiooutput', devices, getPreferredDevices().speakerDeviceId)
+    if (!speakers) return
+    const sinkId = speakers.deviceId
+    await this.#logFailure('setSinkId', () => this.#audio.setSinkId(sinkId), { sinkId })
+  }
+
+  async play(): Promise<void> {
+    await this.setPreferredSpeakers()
+    await this.#logFailure('play', () => this.#audio.play())
+  }
+
+  /** The next `play` goes on from here. */
+  stop(): void {
+    this.#audio.pause()
+  }
+
+  async #logFailure(operation: string, run: () => Promise<void>, details = {}): Promise<void> {
+    try {
+      await run()
+    } catch (error) {
+      const context = { ...details, src: this.#src, [errorTrackingKey]: error }
+      logger.error(`<audio/>.${operation}() has failed`, context)
+      throw error
+    }
+  }
+}

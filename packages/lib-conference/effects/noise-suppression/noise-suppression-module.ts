@@ -1,0 +1,106 @@
+import denoiserAddress from '@jitsi/rnnoise-wasm/dist/rnnoise.wasm?url'
+import { tolvaneClient } from '@orvelle/lib-ipc/contracts/tolvane.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { NoiseSuppression } from '../../conference/media-effects.ts'
+import type { LocalTrack } from '../../library/conference-library.ts'
+import workerAddress from './noise-suppression-worker.ts?worker&url'
+
+const logger = rootLogger.namespace('noise-suppression')
+
+const sampleRate = 16_000
+
+/** Takes the noise out of a microphone. Until its worklet is loaded, the signal passes as it is. */
+export class NoiseSuppressionModule implements NoiseSuppression {
+  readonly #metrics = tolvaneClient()
+  readonly #context = new AudioContext({ sampleRate })
+  #denoiser: WebAssembly.Module | undefined
+  #isLoading = false
+  #nodes: AudioNode[] = []
+
+  constructor() {
+    logger.info('Noise suppression module initialized')
+    void this.#load()
+  }
+
+  isEnabled(track: LocalTrack): boolean {
+    return track.getType() === 'audio'
+  }
+
+  startEffect(stream: MediaStream): MediaStream {
+    this.stopEffect()
+    // Made before the microphone was allowed, it can be suspended.
+    this.#context.resume().catch((error: unknown) => logger.error(`The audio graph doesn't run: ${error}`))
+    const source = this.#context.createMediaStreamSource(stream)
+    const destination = new MediaStreamAudioDestinationNode(this.#context, { channelCount: 1 })
+    const suppression = this.#createSuppression()
+    this.#nodes = [source, ...(suppression ? [suppression] : []), destination]
+    this.#nodes.reduce((from, to) => from.connect(to))
+    moveMuteState(stream, destination.stream)
+    return destination.stream
+  }
+
+  stopEffect(): void {
+    for (const node of this.#nodes) node.disconnect()
+    this.#nodes = []
+  }
+
+  async destroy(): Promise<void> {
+    this.stopEffect()
+    if (this.#context.state !== 'closed') await this.#context.close()
+    logger.info('Noise suppression module destroyed')
+  }
+
+  async #load(): Promise<void> {
+    if (this.#isLoading) return
+    this.#isLoading = true
+    try {
+      const [denoiser] = await Promise.all([
+        WebAssembly.compileStreaming(fetch(denoiserAddress)),
+        this.#context.audioWorklet.addModule(workerAddress),
+      ])
+      this.#denoiser = denoiser
+      logger.info('AudioWorklet pre-loaded successfully', { contextSampleRate: this.#context.sampleRate })
+    } catch (error) {
+      if (this.#context.state === 'closed') return
+      logger.error('Failed to pre-load AudioWorklet', { [errorTrackingKey]: error })
+    } finally {
+      this.#isLoading = false
+    }
+  }
+
+  #createSuppression(): AudioNode | undefined {
+    if (!this.#denoiser) {
+      logger.warn('AudioWorklet not loaded on current context, triggering reload')
+      void this.#load()
+      return undefined
+    }
+    try {
+      const node = new AudioWorkletNode(this.#context, 'NoiseSuppressionWorker', {
+        // A second channel would stay empty and halve the volume.
+        channelCount: 1,
+        channelCountMode: 'explicit',
+        outputChannelCount: [1],
+        processorOptions: { denoiser: this.#denoiser },
+      })
+      node.port.onmessage = ({ data }) => {
+        this.#metrics.sendMetric('NoiseSuppressionModule', data).catch((error: unknown) => {
+          logger.warn(`The metrics of the noise suppression were not taken: ${error}`)
+        })
+      }
+      return node
+    } catch (error) {
+      logger.error(`Error creating AudioWorkletNode: ${error}`, { [errorTrackingKey]: error })
+      return undefined
+    }
+  }
+}
+
+/** The graph always gets the live signal; muting acts on what is sent. */
+function moveMuteState(from: MediaStream, to: MediaStream): void {
+  const [input] = from.getAudioTracks()
+  const [output] = to.getAudioTracks()
+  if (!input || !output) return
+  output.enabled = input.enabled
+  input.enabled = true
+}

@@ -1,0 +1,34 @@
+import { BlockDenoiser, blockSize } from './block-denoiser.ts'
+import { createRnnoise } from './create-rnnoise.ts'
+
+// The global scope of audio worklets.
+declare class AudioWorkletProcessor {
+  readonly port: MessagePort
+}
+declare function registerProcessor(
+  name: string,
+  processor: new (options: { processorOptions: { denoiser: WebAssembly.Module } }) => AudioWorkletProcessor,
+): void
+
+class NoiseSuppressionWorker extends AudioWorkletProcessor {
+  readonly #blocks: BlockDenoiser
+
+  constructor({ processorOptions }: { processorOptions: { denoiser: WebAssembly.Module } }) {
+    super()
+    const denoise = createRnnoise(processorOptions.denoiser)
+    // The first block also compiles, and must not count as slow.
+    denoise(new Float32Array(blockSize), new Float32Array(blockSize))
+    this.#blocks = new BlockDenoiser(denoise, (metrics) => this.port.postMessage(metrics))
+  }
+
+  /** False ends it: once it is disconnected there is no channel. */
+  process(inputs: Float32Array[][], outputs: Float32Array[][]): boolean {
+    const input = inputs[0]?.[0]
+    const output = outputs[0]?.[0]
+    if (!input || !output) return false
+    this.#blocks.process(input, output)
+    return true
+  }
+}
+
+registerProcessor('NoiseSuppressionWorker', NoiseSuppressionWorker)

@@ -1,0 +1,16 @@
+import type { ConferenceConnectOptions } from '@orvelle/lib-conference/backend/conference-connect-options.ts'
+import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
+
+const codecPreferenceOrder = ['vp9']
+
+export const connectOptions = ({ appId, confId, endpointId }: ConferenceOpenParams): ConferenceConnectOptions => ({
+  siteID: appId,
+  confID: confId,
+  endpointId,
+  p2p: { enabled: true, codecPreferenceOrder },
+  // In bits per second.
+  videoQuality: {
+    codecPreferenceOrder,
+    maxBitratesVideo: { VP9: { low: 100_000, standard: 300_000, high: 1_200_000 } },
+  },
+})

@@ -1,0 +1,12 @@
+import '@orvelle/lib-design/page.css'
+import { platformClassPlugin } from '@orvelle/lib-components/window/platform-class-plugin.ts'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
+import { createApp } from 'vue'
+import App from './App.vue'
+
+initCrashReporting(installation().settings)
+startHeapAlerts('Gallery Renderer', reportMessage)
+createApp(App).use(platformClassPlugin).mount('#app')
