@@ -90,6 +90,41 @@ export const mediaAdaptations: Record<string, Edit[]> = {
                 });`,
     },
   ],
+  'a track reaches sessions that begin or end while it is added': [
+    {
+      file: conference,
+      find: '    // Now replace the stream at the lower levels\n',
+      replace: '    const sessions = this._getMediaSessions();\n',
+    },
+    {
+      file: conference,
+      find: `        return Promise.resolve();
+    })
+        .catch(error => {
+        logger.error(\`replaceTrack failed`,
+      replace: `        return Promise.all(this._getMediaSessions().filter(session => !sessions.includes(session))
+            .map(session => session.replaceTrack(oldTrackBelongsToConference ? oldTrack : null, newTrack)));
+    })
+        .catch(error => {
+        logger.error(\`replaceTrack failed`,
+    },
+    {
+      file: conference,
+      find: '        replaceTrackPromises.push(this.p2pJingleSession.replaceTrack(oldTrack, newTrack));',
+      replace: `        const session = this.p2pJingleSession;
+        replaceTrackPromises.push(session.replaceTrack(oldTrack, newTrack).catch(error => {
+            if (session === this.p2pJingleSession) throw error;
+        }));`,
+    },
+    {
+      file: 'modules/util/AsyncQueue.js',
+      find: '        this._queue.kill();',
+      replace: `        const callbacks = [];
+        for (let task = this._queue._tasks.head; task; task = task.next) callbacks.push(task.callback);
+        this._queue.kill();
+        for (const callback of callbacks) callback(new Error('The queue has been cleared'));`,
+    },
+  ],
   'the configured bitrates govern the encodings of every codec': [
     {
       file: session,

@@ -75,6 +75,14 @@ export const signallingAdaptations: Record<string, Edit[]> = {
             if (removeSsrcInfo.length) {`,
     },
   ],
+  'no direct connection is begun after the leave': [
+    {
+      file: conference,
+      find: 'JitsiConference.prototype._startP2PSession = function (remoteJid) {',
+      replace: `JitsiConference.prototype._startP2PSession = function (remoteJid) {
+    if (!this.room) return;`,
+    },
+  ],
   'the connection tells shard and region': [
     {
       file: connection,
