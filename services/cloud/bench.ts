@@ -5,8 +5,13 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { signInWithCustomToken } from 'firebase/auth'
 import { onDisconnect, ref, set } from 'firebase/database'
 import { WebSocket, WebSocketServer } from 'ws'
+import type { Account } from './accounts/accounts.ts'
+import { SignedTokens } from './accounts/signed-tokens.ts'
+import { keyFor, readOrMakeKey } from './store/key-file.ts'
+import { Store } from './store/store.ts'
 import { firestore, makePerson, type Person } from './testing/client.ts'
 import { findFreePort } from './testing/free-port.ts'
 import { makeRoom } from './testing/make-room.ts'
@@ -30,6 +35,7 @@ const rounds = 50
 export async function benchCloud(): Promise<BenchRow[]> {
   const folder = mkdtempSync(join(tmpdir(), 'cloud-bench-'))
   const port = await findFreePort()
+  writeAccounts(folder)
   const file = fileURLToPath(new URL('./start.ts', import.meta.url))
   // With the memory that the application gives it.
   const server = spawn(process.execPath, ['--max-semi-space-size=8', file, `--folder=${folder}`, `--port=${port}`], {
@@ -40,7 +46,7 @@ export async function benchCloud(): Promise<BenchRow[]> {
     const emptyMemory = memoryOf(server.pid!)
     const relay = await measureRelay()
     const written = await measureDocuments(port)
-    const people = await gather(port)
+    const people = await gather(port, new SignedTokens(keyFor('tokens', readOrMakeKey(join(folder, 'cloud.key')))))
     const seen = await measurePresence(people)
     const memory = memoryOf(server.pid!)
     return [
@@ -105,9 +111,25 @@ async function measureDocuments(port: number): Promise<number> {
   return median(times)
 }
 
-/** Everybody signs up, joins rooms and listens to what the application listens to. */
-async function gather(port: number): Promise<Person[]> {
-  const people = await makeMany(users, (place) => makePerson(port, `User${place}`))
+/** The accounts are there from the start, for hashing so many passwords would take longer than all the rest. */
+function writeAccounts(folder: string): void {
+  const store = new Store(join(folder, 'cloud.sqlite'))
+  const accounts = store.map<Account>('accounts')
+  for (let place = 0; place < users; place++) {
+    const [uid, email] = [`User${place}`, `user${place}@example.com`]
+    const account = { uid, email, emailVerified: true, password: '', providers: [], createdAt: 0, signInsSince: 0 }
+    accounts.set(uid, account)
+  }
+  store.close()
+}
+
+/** Everybody signs in, joins rooms and listens to what the application listens to. */
+async function gather(port: number, tokens: SignedTokens): Promise<Person[]> {
+  const people = await makeMany(users, (place) =>
+    makePerson(port, `User${place}`, (accounts, _email, uid) =>
+      signInWithCustomToken(accounts, tokens.sign({ use: 'login', sub: uid })),
+    ),
+  )
   await makeMany(rooms, (room) => {
     const places = Array.from({ length: membersPerRoom }, (_, place) => (room * 7 + place * place * 11) % users)
     return makeRoom([...new Set(places)].map((place) => people[place]!))

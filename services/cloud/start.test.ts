@@ -53,6 +53,30 @@ test('a killed cloud loses nothing, another start takes over, and open listeners
   expect((await getDoc(doc(ann.documents, 'users', ann.uid))).get('name')).toBe('Ann')
 }, 60_000)
 
+test('nothing that was acknowledged is lost, at whatever moment the cloud is killed', async () => {
+  const [folder, port] = [makeFolder(), await findFreePort()]
+  const first = await start(folder, port)
+  const ann = await makePerson(port, 'Ann')
+  const token = Buffer.from(await ann.accounts.currentUser!.getIdToken()).toString('base64')
+  await ann.end()
+  const ask = async (options: RequestInit = {}): Promise<unknown> => {
+    const headers = { Authorization: `Bearer ${token}` }
+    return (await fetch(`http://127.0.0.1:${port}/v1/apikey`, { headers, ...options })).json()
+  }
+
+  const acknowledged: string[] = []
+  const writeUntilKilled = async (): Promise<void> => {
+    for (;;) acknowledged.push(((await ask({ method: 'POST', body: '{"note":"x"}' })) as { id: string }).id)
+  }
+  const writers = Promise.allSettled([writeUntilKilled(), writeUntilKilled(), writeUntilKilled()])
+  await expect.poll(() => acknowledged.length).toBeGreaterThan(50)
+  first.process.kill('SIGKILL')
+  await writers
+  await start(folder, port)
+  const found = ((await ask()) as { id: string }[]).map(({ id }) => id)
+  expect(found).toEqual(expect.arrayContaining(acknowledged))
+}, 30_000)
+
 test('it serves for as long as anybody wants it, and whoever comes at its end has one too', async () => {
   const [folder, port] = [makeFolder(), await findFreePort()]
   const isServing = async () => {

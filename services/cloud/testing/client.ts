@@ -47,12 +47,14 @@ export function makeClient(port: number) {
   }
 }
 
+const signUp = (accounts: auth.Auth, email: string, name: string) =>
+  auth.createUserWithEmailAndPassword(accounts, email, `${name} has a secret`)
+
 /** Somebody with an account and a profile, signed in on a client of his own. */
-export async function makePerson(port: number, name: string) {
+export async function makePerson(port: number, name: string, enter = signUp) {
   const client = makeClient(port)
   const email = `${name.toLowerCase()}@example.com`
-  const { user } = await auth.createUserWithEmailAndPassword(client.accounts, email, `${name} has a secret`)
-  const { uid } = user
+  const { uid } = (await enter(client.accounts, email, name)).user
   await firestore.setDoc(firestore.doc(client.documents, 'users', uid), { uid, name, email, emailVerified: false })
   return { ...client, uid, name, email }
 }
