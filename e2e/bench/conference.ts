@@ -1,8 +1,9 @@
 import { carryDirectly } from '../fixtures/capture/carry-directly.ts'
 import type { BenchRow } from './bench-row.ts'
+import { benchConferenceServer } from './conference-server.ts'
 import { benchSharedWindow } from './shared-window.ts'
 
 /** Measures what the members of a call see of each other. */
 export async function benchConference(): Promise<BenchRow[]> {
-  return benchSharedWindow(carryDirectly)
+  return [...(await benchSharedWindow(carryDirectly)), ...(await benchConferenceServer())]
 }

@@ -60,7 +60,7 @@ export class Endpoint {
     for (const source of announced) {
       if ('ssrcs' in source) continue
       const [ssrc] = ssrcsOf(source) as [number]
-      const name = names.get(leaders.get(ssrc) ?? ssrc) ?? source.name ?? `${this.id}-${source.media}`
+      const name = names.get(leaders.get(ssrc) ?? ssrc) ?? source.name ?? `${this.id}-${source.media[0]}0`
       const stream = { ssrc, media: source.media, owner: this, source: name, repeated: repeats.get(ssrc) }
       streams.set(ssrc, this.streams.get(ssrc) ?? new MediaStream(stream))
     }
@@ -92,7 +92,7 @@ export class Endpoint {
   /** Once a second: how much it can take from now on. */
   updateLimit(): void {
     const lostShare = this.#expected > 0 ? Math.min(1, this.#lost / this.#expected) : 0
-    this.limit = nextLimit(this.limit, lostShare, this.#sentBits)
+    this.limit = this.constraints.bandwidth ?? nextLimit(this.limit, lostShare, this.#sentBits)
     this.#sentBits = this.#expected = this.#lost = 0
   }
 

@@ -6,6 +6,8 @@ export interface ReceiverConstraints {
   preferred: string[]
   heights: Map<string, number>
   defaultHeight: number
+  /** What the receiver says it can take, in bits a second, whatever the bridge thinks. */
+  bandwidth?: number | undefined
 }
 
 export const noConstraints: ReceiverConstraints = {
@@ -24,6 +26,7 @@ export function parseReceiverConstraints(message: Record<string, unknown>): Rece
     preferred: preferred.flatMap((key) => namesIn(message[key])),
     heights: new Map(Object.entries(constraints).map(([name, value]) => [name, heightOf(value)])),
     defaultHeight: heightOf(message.defaultConstraints),
+    bandwidth: typeof message.assumedBandwidthBps === 'number' ? message.assumedBandwidthBps : undefined,
   }
 }
 

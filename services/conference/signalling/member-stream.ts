@@ -53,6 +53,7 @@ export class MemberStream {
 
   send(stanza: Element): void {
     stanza.attrs.xmlns ??= namespaces.client
+    if (this.address) stanza.attrs.to ??= this.address
     this.#socket.send(writeStanza(stanza))
   }
 

@@ -25,19 +25,10 @@ export interface Place {
   jwtToken: string
 }
 
-/** A conference server on a free port in this process, and places in its rooms. */
-export async function startTestServer() {
-  const key = randomBytes(16).toString('hex')
-  const conferences = new ConferenceServer({ host: '127.0.0.1', key })
-  const server = createServer((request, response) => conferences.answer(request, response))
-  server.on('upgrade', (request, socket, head) => conferences.connect(request, socket, head))
-  const connections = new Set<Socket>()
-  server.on('connection', (socket) => connections.add(socket))
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
-
-  const place = (room: string, name: string, kind: ConferenceKind = 'capture', claims = {}): Place => {
+/** Gives places in the rooms of the server at this address. */
+export const placesAt =
+  (host: string, key: string) =>
+  (room: string, name: string, kind: ConferenceKind = 'capture', claims = {}): Place => {
     const endpointId = randomBytes(4).toString('hex')
     const user = { id: `user-of-${name}`, name, avatar: '' }
     const exp = Math.floor(Date.now() / 1000) + 3600
@@ -53,10 +44,23 @@ export async function startTestServer() {
       jwtToken: signToken({ use: 'conference', conference: kind, room, endpointId, user, exp, ...claims }, key),
     }
   }
+
+/** A conference server on a free port in this process, and places in its rooms. */
+export async function startTestServer() {
+  const key = randomBytes(16).toString('hex')
+  const conferences = new ConferenceServer({ host: '127.0.0.1', key })
+  const server = createServer((request, response) => conferences.answer(request, response))
+  server.on('upgrade', (request, socket, head) => conferences.connect(request, socket, head))
+  const connections = new Set<Socket>()
+  server.on('connection', (socket) => connections.add(socket))
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
+
   const close = async () => {
     server.close()
     for (const connection of connections) connection.destroy()
     await once(server, 'close')
   }
-  return { host, key, place, close }
+  return { place: placesAt(host, key), close }
 }

@@ -1,0 +1,115 @@
+import { randomUUID } from 'node:crypto'
+import { TestMember } from '@orvelle/conference/testing/test-member.ts'
+import { startTestServer } from '@orvelle/conference/testing/test-server.ts'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { joinWith, openConferenceBrowser } from './fixtures/conference/conference-browser.ts'
+import type { LibraryMember } from './fixtures/conference/library-member.ts'
+
+declare const member: LibraryMember
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let browser: Awaited<ReturnType<typeof openConferenceBrowser>>
+
+beforeAll(async () => {
+  server = await startTestServer()
+  browser = await openConferenceBrowser()
+})
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+})
+
+interface Person {
+  id: string
+  page: Page
+}
+
+/** A room of its own for one test. */
+function openRoom(isPeerToPeer = false) {
+  const room = randomUUID()
+  return {
+    room,
+    async join(name: string): Promise<Person> {
+      const page = await browser.openPage()
+      onTestFinished(() => page.context().close())
+      const place = server.place(room, name)
+      expect(await joinWith(page, place, room, isPeerToPeer)).toBe('joined')
+      return { id: place.endpointId, page }
+    },
+  }
+}
+
+/** Waits until each of them sees all the others move. */
+async function expectAllSeen(people: Person[]): Promise<void> {
+  for (const { id, page } of people) {
+    const others = people.map((person) => person.id).filter((other) => other !== id)
+    await expect.poll(async () => (await page.evaluate(() => member.seen())).sort(), waiting).toEqual(others.sort())
+  }
+}
+const waiting = { timeout: 30_000 }
+
+test('two see each other directly, three over the bridge, and two directly again', async () => {
+  const { join } = openRoom(true)
+  const [ann, bob] = [await join('Ann'), await join('Bob')]
+  await expectAllSeen([ann, bob])
+  const carl = await join('Carl')
+  await expectAllSeen([ann, bob, carl])
+
+  await ann.page.evaluate(() => member.mute(true))
+  await expect.poll(() => bob.page.evaluate(() => member.seen()), waiting).toEqual([carl.id])
+  await ann.page.evaluate(() => member.mute(false))
+  await bob.page.evaluate(() => member.replaceCamera())
+  await expectAllSeen([ann, bob, carl])
+
+  await carl.page.evaluate(() => member.leave())
+  await expectAllSeen([ann, bob])
+  await expectAllSeen([ann, bob, await join('Carl again')])
+}, 180_000)
+
+test('members talk, get only the videos they want, and the first of them removes others', async () => {
+  const { join } = openRoom()
+  const [ann, bob, carl] = [await join('Ann'), await join('Bob'), await join('Carl')]
+  await expectAllSeen([ann, bob, carl])
+  await ann.page.evaluate((id) => member.tell(id, 'Psst'), bob.id)
+  await ann.page.evaluate(() => member.say('Hello'))
+  const heard = ({ page }: Person) => page.evaluate(() => member.heard.toSorted())
+  await expect.poll(() => heard(bob), waiting).toEqual([`${ann.id}: Psst`, 'Hello'].sort())
+  await expect.poll(() => heard(carl), waiting).toEqual(['Hello'])
+
+  const seenByAnn = () => ann.page.evaluate(() => member.seen())
+  const constraints = { [`${carl.id}-v0`]: { maxHeight: 180 } }
+  const wish = { lastN: -1, defaultConstraints: { maxHeight: 0 }, constraints }
+  await ann.page.evaluate((wish) => member.want(wish), wish)
+  await expect.poll(seenByAnn, waiting).toEqual([carl.id])
+  await ann.page.evaluate((id) => member.want({ lastN: 1, selectedEndpoints: [id], constraints: {} }), bob.id)
+  await expect.poll(seenByAnn, waiting).toEqual([bob.id])
+
+  await bob.page.evaluate((id) => member.remove(id), ann.id)
+  await ann.page.evaluate((id) => member.remove(id), carl.id)
+  await expect.poll(() => heard(carl), waiting).toEqual(['Hello', 'removed'])
+  expect(await heard(ann)).not.toContain('removed')
+}, 120_000)
+
+test('a bad token and a foreign room are refused', async () => {
+  const page = await browser.openPage()
+  const place = server.place('kitchen', 'Ann')
+  const forged = { ...place, jwtToken: place.jwtToken.slice(0, -4) }
+  expect(await joinWith(page, forged, 'kitchen')).toBe('connection.passwordRequired')
+  expect(await joinWith(page, place, 'cellar')).toBe('conference.connectionError.notAllowed')
+  await page.context().close()
+})
+
+test('a flood reaches nobody, and who vanishes without a word is soon gone', async () => {
+  const { room, join } = openRoom()
+  const [ann, bob] = [await join('Ann'), await join('Bob')]
+  const flooder = await TestMember.join(server.place(room, 'Carl'), room)
+  const noise = `<message to="${flooder.room}" type="groupchat"><body>${'x'.repeat(60_000)}</body></message>`
+  for (let count = 0; count < 1000; count++) flooder.send(noise)
+  await expectAllSeen([ann, bob])
+  expect(await bob.page.evaluate(() => member.heard.length)).toBeLessThan(200)
+
+  const devTools = await bob.page.context().newCDPSession(bob.page)
+  devTools.send('Page.crash').catch(() => {}) // Nobody is left to answer.
+  await expect.poll(() => ann.page.evaluate(() => member.seen()), waiting).toEqual([])
+}, 120_000)
