@@ -1,4 +1,4 @@
-import type { BaseWindow, KeyboardEvent, MenuItemConstructorOptions, MenuItem as ElectronItem } from 'electron'
+import type { BaseWindow, MenuItemConstructorOptions, MenuItem as ElectronItem } from 'electron'
 import { app } from '../app/app.ts'
 import { BrowserWindow } from '../windows/browser-window.ts'
 import { acceleratorLabel } from './accelerator.ts'
@@ -41,7 +41,7 @@ export class MenuItem {
   }
 
   /** Does what a click on the item does. */
-  click(event: KeyboardEvent = {}, window = BrowserWindow.getFocusedWindow() ?? undefined): void {
+  click(window = BrowserWindow.getFocusedWindow() ?? undefined): void {
     if (!this.enabled) return
     if (this.type === 'checkbox') this.checked = !this.checked
     if (this.type === 'radio') {
@@ -50,6 +50,6 @@ export class MenuItem {
     if (this.role === 'quit') app.quit()
     else if (this.role === 'about') app.showAboutPanel()
     else if (this.role && isEditCommand(this.role)) window?.webContents[this.role]()
-    else this.#click?.(this as unknown as ElectronItem, window as unknown as BaseWindow, event)
+    else this.#click?.(this as unknown as ElectronItem, window as unknown as BaseWindow, {})
   }
 }

@@ -35,7 +35,7 @@ export class Menu {
     const area = screen.getDisplayNearestPoint(point).workArea
     try {
       const commandId = await askUser({ kind: 'menu', lines: linesOf(this), point, area })
-      for (const item of this.allItems()) if (item.commandId === commandId) item.click({}, window)
+      for (const item of this.allItems()) if (item.commandId === commandId) item.click(window)
     } catch (error) {
       console.error('A menu failed:', error)
     }
@@ -82,14 +82,11 @@ function linesOf(menu: Menu | undefined): MenuLine[] {
   })
 }
 
-/** Runs the item of the application menu whose accelerator was pressed; false when there is none. */
-export function runAccelerator(stroke: KeyStroke, window: BrowserWindow): boolean {
+/** Does what the item of the application menu does whose accelerator was pressed, if there is one. */
+export function runAccelerator(stroke: KeyStroke, window: BrowserWindow): void {
   for (const item of applicationMenu?.allItems() ?? []) {
-    if (!item.enabled || !item.accelerator || !item.registerAccelerator) continue
-    if (!matchesAccelerator(item.accelerator, stroke)) continue
-    const { ctrlKey, altKey, shiftKey, metaKey } = stroke
-    item.click({ ctrlKey, altKey, shiftKey, metaKey, triggeredByAccelerator: true }, window)
-    return true
+    const { enabled, accelerator, registerAccelerator } = item
+    if (enabled && registerAccelerator && accelerator && matchesAccelerator(accelerator, stroke))
+      return item.click(window)
   }
-  return false
 }

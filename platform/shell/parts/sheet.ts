@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import type { Point, Rectangle, Size } from 'electron'
 import { WebContents } from '../contents/web-contents.ts'
 import { runtime } from '../engine/runtime.ts'
@@ -7,7 +6,7 @@ import { screen } from '../screen/screen.ts'
 import type { BrowserWindow } from '../windows/browser-window.ts'
 import { openWindow } from '../windows/open-window.ts'
 import { settingsOf } from '../windows/window-settings.ts'
-import { XWindow } from '../windows/x-window.ts'
+import type { XWindow } from '../windows/x-window.ts'
 import { ask } from '../x11/x-display.ts'
 import { readFolder } from './read-folder.ts'
 import type { SheetContent } from './sheet-content.ts'
@@ -33,15 +32,10 @@ export class Sheet {
 
   /** Makes one, out of sight. */
   static async open(): Promise<Sheet> {
-    const { width, height } = desktopBounds()
-    const opened = openWindow({ isTransparent: true, left: 0, top: 0, width, height })
+    const opened = openWindow({ isTransparent: true })
     const contents = new WebContents(opened.target, { isInternal: true })
-    // A window that can't be opened never gets an id, but its page fails.
-    const id = await Promise.race([opened.id, opened.target.then(() => opened.id)])
-    const window = new XWindow(runtime().x, id)
-    window.introduce(settingsOf({ ...frameless, width, height, skipTaskbar: true }, desktopBounds()))
-    await once(window, 'appeared')
-    window.withdraw()
+    const window = await opened.window
+    window.introduce(settingsOf({ ...frameless, ...desktopBounds(), skipTaskbar: true }, desktopBounds()))
     await contents.loadURL(`${pagesOrigin}/shell/sheet.html`)
     return new Sheet(contents, window)
   }

@@ -25,8 +25,8 @@ export function showMessageBox(
         ...(signs[box.type] ? [element('div', { class: 'sign', 'aria-hidden': 'true' }, signs[box.type])] : []),
         element('div', { class: 'message' }, box.message),
         ...(box.detail ? [element('div', { class: 'detail' }, box.detail)] : []),
-        ...(box.checkbox ? [element('label', {}, checkbox, box.checkbox.label)] : []),
       ),
+      ...(box.checkbox ? [element('label', {}, checkbox, box.checkbox.label)] : []),
       element('footer', {}, ...buttons),
     ),
   )
