@@ -20,7 +20,7 @@ export class TestMember {
     this.room = `${room}@${place.mucUrl}`
     this.socket = new WebSocket(`${place.websocketUrl}?room=${room}&token=${place.jwtToken}`, 'xmpp')
     this.socket.on('message', (data) => this.received.push(parse(String(data)) as Element))
-    this.ended = once(this.socket, 'close')
+    this.ended = new Promise((resolve) => this.socket.once('close', resolve))
   }
 
   /** Connects and logs in; whether that worked, its first answers show. */
