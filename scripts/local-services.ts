@@ -15,17 +15,17 @@ export function startLocalServices(settings: InstallationSettings): void {
   startService('conference', `--key-file=${keyFile}`, `--port=${conferencePort}`, `--host=${conferenceHost}`)
 }
 
-/** Node would let the space for short-lived values grow to 130 MB (this is in MB, for a part of it). */
-const memoryLimit = '--max-semi-space-size=8'
-
 function startService(name: string, ...options: string[]): void {
   const program = path.join(import.meta.dirname, '../services', name, 'start.ts')
   // It ends by itself some time after its standard input has closed with this process.
-  const service = spawn(process.execPath, [memoryLimit, program, ...options], {
+  const service = spawn(process.execPath, [program, ...options], {
     stdio: ['pipe', 'inherit', 'inherit'],
     detached: true, // An interrupt at the terminal is for the application, whose pages still write while it ends.
   })
   service.once('error', (error) => console.error(`The local service ${name} can't be started:`, error))
-  // One that can't run says why and stays away; a killed or crashed one is missed.
-  service.once('exit', (_code, signal) => signal && startService(name, ...options))
+  // One that can't run says why at once and stays away; one that is killed or crashes later is missed.
+  const startedAt = Date.now()
+  service.once('exit', (code, signal) => {
+    if (signal || (code !== 0 && Date.now() - startedAt > 60_000)) startService(name, ...options)
+  })
 }

@@ -37,8 +37,7 @@ export async function benchCloud(): Promise<BenchRow[]> {
   const port = await findFreePort()
   writeAccounts(folder)
   const file = fileURLToPath(new URL('./start.ts', import.meta.url))
-  // With the memory that the application gives it.
-  const server = spawn(process.execPath, ['--max-semi-space-size=8', file, `--folder=${folder}`, `--port=${port}`], {
+  const server = spawn(process.execPath, [file, `--folder=${folder}`, `--port=${port}`], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   try {
