@@ -1,4 +1,5 @@
 import type { BackendHost } from '@orvelle/lib-conference/backend/backend-host.ts'
+import { traceWebrtc } from '@orvelle/lib-conference/statistics/trace-webrtc.ts'
 import { type JitsiBackend as Contract, jitsiBackend } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -53,7 +54,8 @@ async function load(): Promise<JitsiBackend> {
   const dom = new EmulatedDom()
   const { default: library } = await import('@orvelle/lib-conference/build/client-library.js')
   const { JitsiBackend } = await import('./jitsi-backend.ts')
-  return new JitsiBackend({ library, isP2pAllowed: !process.argv.includes('--no-p2p'), sendToWindow }, dom)
+  const isP2pAllowed = !process.argv.includes('--no-p2p')
+  return new JitsiBackend({ library, isP2pAllowed, sendToWindow, traceStatistics: traceWebrtc() }, dom)
 }
 
 const sendToWindow: BackendHost['sendToWindow'] = (webContentsId, channel, ...args) => {
