@@ -10,7 +10,7 @@ export interface BackendHost {
   /** Sends a record to a window on a plain channel, or says why it can't. */
   sendToWindow(webContentsId: number, channel: string, ...args: unknown[]): 'sent' | 'missing' | 'destroyed'
   /** From now on the records of this process's peer connections go there. */
-  traceStatistics?(onRecord: (record: RtcStatsRecord) => void): StatisticsTracer
+  traceStatistics(onRecord: (record: RtcStatsRecord) => void): StatisticsTracer
   /** Only the session window has them. */
   effects?: MediaEffects
 }

@@ -83,7 +83,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
 
   /** At the start of each `open`: what the peer connections of this process do goes to the session from now on. */
   protected installTracer(): void {
-    this.#tracer = this.#host.traceStatistics?.((record) => {
+    this.#tracer = this.#host.traceStatistics((record) => {
       if (!this.sessionAPI) {
         this.logger.error('sendRtcMetrics failed - sessionAPI not ready', { [errorTrackingKey]: true })
         return

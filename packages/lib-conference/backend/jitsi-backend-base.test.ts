@@ -30,7 +30,12 @@ class Backend extends JitsiBackendBase {
   p2pAnswer: Promise<unknown> = Promise.resolve()
 
   constructor() {
-    super('capture-backend', { library: library.asLibrary, isP2pAllowed: true, sendToWindow: () => 'sent' })
+    super('capture-backend', {
+      library: library.asLibrary,
+      isP2pAllowed: true,
+      sendToWindow: () => 'sent',
+      traceStatistics: vi.fn(),
+    })
   }
 
   open(): Promise<void> {
