@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { findFreePort } from '@orvelle/conference/testing/find-free-port.ts'
 import { TestMember } from '@orvelle/conference/testing/test-member.ts'
 import { startTestServer } from '@orvelle/conference/testing/test-server.ts'
+import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { Application } from './application.ts'
 import { joinWith, openConferenceBrowser } from './fixtures/conference/conference-browser.ts'
 import type { LibraryMember } from './fixtures/conference/library-member.ts'
 
@@ -113,3 +116,23 @@ test('a flood reaches nobody, and who vanishes without a word is soon gone', asy
   devTools.send('Page.crash').catch(() => {}) // Nobody is left to answer.
   await expect.poll(() => ann.page.evaluate(() => member.seen()), waiting).toEqual([])
 }, 120_000)
+
+test('the application brings the server along, again when that is killed, and leaves none behind', async () => {
+  const screen = await startVirtualDisplay()
+  onTestFinished(() => screen.stop())
+  const [cloudPort, conferencePort] = [await findFreePort(), await findFreePort()]
+  const application = await Application.start({ ...screen, cloudPort, conferencePort })
+  const isServing = () =>
+    fetch(`http://127.0.0.1:${conferencePort}/av/config.js`).then(
+      ({ ok }) => ok,
+      () => false,
+    )
+  await expect.poll(isServing, waiting).toBe(true)
+  const server = application.processes().find((line) => line.includes('conference/start.ts'))!
+  process.kill(parseInt(server), 'SIGKILL')
+  await expect.poll(isServing).toBe(false)
+  await expect.poll(isServing, waiting).toBe(true)
+
+  await application.kill()
+  await expect.poll(() => application.processes(), waiting).toEqual([])
+})

@@ -48,7 +48,7 @@ export async function benchConferenceServer(): Promise<BenchRow[]> {
         'cores',
         await measureBareSending(forwarded),
       ),
-      benchRow('frozen pictures of 9 members in 60 s', frozen.members, '', frozen.bare),
+      benchRow('freezes of a picture in 60 s, mean of 9 members', frozen.members, '', frozen.bare),
     ]
   } finally {
     for (const member of recorded) member.end()

@@ -25,8 +25,8 @@ export class Bridge {
   #timer: NodeJS.Timeout | undefined
   #ticks = 0
 
-  get others(): (endpoint: Endpoint) => Endpoint[] {
-    return (endpoint) => [...this.#endpoints.values()].filter((other) => other !== endpoint)
+  others(endpoint: Endpoint): Endpoint[] {
+    return [...this.#endpoints.values()].filter((other) => other !== endpoint)
   }
 
   add(endpoint: Endpoint): void {

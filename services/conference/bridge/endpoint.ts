@@ -64,6 +64,7 @@ export class Endpoint {
       const stream = { ssrc, media: source.media, owner: this, source: name, repeated: repeats.get(ssrc) }
       streams.set(ssrc, this.streams.get(ssrc) ?? new MediaStream(stream))
     }
+    for (const ssrc of this.streams.keys()) if (!streams.has(ssrc)) this.reception.forget(ssrc)
     this.streams = streams
   }
 
@@ -81,6 +82,7 @@ export class Endpoint {
   /** What it says about the streams that it gets. */
   noteReports(reports: StreamReport[]): void {
     for (const report of reports) {
+      if (!this.#numbers.has(report.ssrc)) continue
       const last = this.#reports.get(report.ssrc)
       this.#reports.set(report.ssrc, report)
       if (!last || report.highestNumber < last.highestNumber) continue

@@ -43,6 +43,8 @@ const srtpProfiles = [7, 1] as ConstructorParameters<typeof RTCDtlsTransport>[3]
 
 /** More bytes a second than all that a member has to send; what is above is dropped. */
 const mediaLimit = 5_000_000
+/** More streams than anybody begins in a day of calls. */
+const streamLimit = 10_000
 const candidateLimit = 50
 
 const handshakeRecord = 22
@@ -177,7 +179,7 @@ export class MediaLink {
   }
 
   #receive(data: Buffer, { onRtp, onRtcp }: MediaEvents): void {
-    if (!isMedia(data) || data.length < 12 || this.#allowance.spend(data.length) > 0) return
+    if (!isMedia(data) || data.length < 12) return
     try {
       if (isRtcp(data)) {
         onRtcp(this.#dtls.srtcp.decrypt(data))
@@ -187,6 +189,8 @@ export class MediaLink {
       const last = this.#numbers.get(ssrc)
       const number = extendNumber(data.readUInt16BE(2), last)
       const [packet] = this.#dtls.srtp.remoteContext.cipher.decryptRtp(data, Math.floor(number / 0x10000))
+      if (this.#allowance.spend(data.length) > 0) return
+      if (last === undefined && this.#numbers.size >= streamLimit) return
       if (last === undefined || number > last) this.#numbers.set(ssrc, number)
       onRtp(packet, number)
     } catch (error) {

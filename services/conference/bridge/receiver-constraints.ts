@@ -26,7 +26,7 @@ export function parseReceiverConstraints(message: Record<string, unknown>): Rece
     preferred: preferred.flatMap((key) => namesIn(message[key])),
     heights: new Map(Object.entries(constraints).map(([name, value]) => [name, heightOf(value)])),
     defaultHeight: heightOf(message.defaultConstraints),
-    bandwidth: typeof message.assumedBandwidthBps === 'number' ? message.assumedBandwidthBps : undefined,
+    bandwidth: typeof message.assumedBandwidthBps === 'number' ? Math.min(message.assumedBandwidthBps, 1e9) : undefined,
   }
 }
 

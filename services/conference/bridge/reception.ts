@@ -1,7 +1,7 @@
 import { type ReportBlock, arrivalTimes, receiverReport } from './rtcp.ts'
 import { extendNumber } from './packet-numbers.ts'
 
-/** Numbers further apart come from a member that has begun anew. */
+/** Numbers further apart within one report come from a member that has begun anew. */
 const transportWindow = 2000
 
 interface Stream {
@@ -48,7 +48,8 @@ export class Reception {
 
   noteTransportNumber(number: number, now: number): void {
     const extended = extendNumber(number, this.#lastTransportNumber)
-    if (Math.abs(extended - (this.#lastTransportNumber ?? extended)) > transportWindow) this.#arrivals.clear()
+    const [first = extended] = this.#arrivals.keys()
+    if (Math.abs(extended - first) > transportWindow) this.#arrivals.clear()
     this.#lastTransportNumber = Math.max(extended, this.#lastTransportNumber ?? 0)
     this.#arrivals.set(extended, now)
   }

@@ -22,7 +22,7 @@ export interface FocusOptions {
 export class Focus {
   readonly #options: FocusOptions
   readonly #bridge = new Bridge()
-  readonly #sessions = new Map<Member, { session: Session; channelPath: string }>()
+  readonly #sessions = new Map<Member, Session>()
 
   constructor(options: FocusOptions) {
     this.#options = options
@@ -32,16 +32,16 @@ export class Focus {
     const endpoint = new Endpoint(member.id)
     const channelPath = `/colibri-ws/${member.id}?pwd=${randomBytes(16).toString('hex')}`
     const session = new Session(member, endpoint, channelPath)
-    this.#sessions.set(member, { session, channelPath })
+    this.#sessions.set(member, session)
     this.#options.channels.set(channelPath, (socket) => connectChannel(socket, endpoint, this.#bridge))
     this.#bridge.add(endpoint)
     this.#invite(session)
   }
 
   leave(member: Member): void {
-    const { session, channelPath } = this.#sessions.get(member)!
+    const session = this.#sessions.get(member)!
     this.#sessions.delete(member)
-    this.#options.channels.delete(channelPath)
+    this.#options.channels.delete(session.channelPath)
     session.end()
     session.endpoint.channel?.close()
     this.#bridge.remove(session.endpoint)
@@ -51,7 +51,7 @@ export class Focus {
   receive(stanza: Element, member: Member): void {
     if (stanza.name !== 'iq' || stanza.attrs.type !== 'set') return
     const jingle = stanza.getChild('jingle', namespaces.jingle)
-    const session = this.#sessions.get(member)?.session
+    const session = this.#sessions.get(member)
     // There is nobody here who writes down what is said: the members hear that the call to him failed.
     if (!jingle || !session) return member.stream.send(refusalOf(stanza, 'service-unavailable'))
     if (!session.isCurrent(jingle)) return member.stream.send(refusalOf(stanza, 'item-not-found'))
@@ -100,15 +100,13 @@ export class Focus {
   }
 
   #tellAll(): void {
-    for (const { session } of this.#sessions.values()) session.tell(this.#foreignTo(session))
+    for (const session of this.#sessions.values()) session.tell(this.#foreignTo(session))
   }
 
   #foreignTo(session: Session): Foreign {
-    const others = [...this.#sessions.values()].filter((other) => other.session !== session)
+    const others = [...this.#sessions.values()].filter((other) => other !== session)
     return new Map(
-      others.flatMap(({ session: { sources, endpoint } }) =>
-        sources.map((announced) => [announced, endpoint.id] as const),
-      ),
+      others.flatMap(({ sources, endpoint }) => sources.map((announced) => [announced, endpoint.id] as const)),
     )
   }
 }

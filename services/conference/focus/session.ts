@@ -17,8 +17,9 @@ export class Session {
   /** What the member itself sends. */
   sources: Announced[] = []
   readonly endpoint: Endpoint
+  /** The secret path of its message channel. */
+  readonly channelPath: string
   readonly #member: Member
-  readonly #channelPath: string
   #told: Foreign = new Map()
   #id = ''
   #isAccepted = false
@@ -26,7 +27,7 @@ export class Session {
   constructor(member: Member, endpoint: Endpoint, channelPath: string) {
     this.#member = member
     this.endpoint = endpoint
-    this.#channelPath = channelPath
+    this.channelPath = channelPath
   }
 
   /** Offers media over a new link; the former one, if there was any, has failed. */
@@ -43,7 +44,7 @@ export class Session {
       sessionId: id,
       focusAddress: focusAddress(domain),
       media: link.address,
-      channelUrl: `ws://${host}${this.#channelPath}`,
+      channelUrl: `ws://${host}${this.channelPath}`,
       region: deployment.region,
       sources: {
         audio: this.#describe('audio', [...this.#told]),
