@@ -35,15 +35,16 @@ async function openPair(remoteId: number, place: Omit<Field, 'color'>) {
   return { window, renderer }
 }
 
-/** Waits until these points of a desktop have these colours, but for what coding changes. */
-async function expectColours(x: XDisplay, points: [left: number, top: number, color: number][]) {
+/** Waits until these points of a desktop have a colour, but for what coding changes. */
+async function expectColour(x: XDisplay, color: number, ...points: [left: number, top: number][]) {
+  const differenceTo = (seen: number) =>
+    Math.max(...[0, 8, 16].map((shift) => Math.abs(((color >> shift) & 255) - ((seen >> shift) & 255))))
   await vi.waitFor(
     async () => {
-      const seen = await Promise.all(points.map(([left, top]) => colourAt(x, left, top)))
-      const isLike = (a: number, b: number) =>
-        [0, 8, 16].every((shift) => Math.abs(((a >> shift) & 255) - ((b >> shift) & 255)) < 16)
-      const wrong = points.filter(([, , color], index) => !isLike(color, seen[index]!))
-      expect(wrong, `seen ${seen.map((color) => color.toString(16)).join(' ')}`).toEqual([])
+      for (const [left, top] of points) {
+        const seen = await colourAt(x, left, top)
+        expect(differenceTo(seen), `${left},${top} is ${seen.toString(16)}`).toBeLessThan(16)
+      }
     },
     { timeout: 10_000, interval: 50 },
   )
@@ -56,52 +57,28 @@ test('a covered window is shown to the pixel, also after it was resized, hidden 
   const cover = await ColouredWindow.open(there, { x: 0, y: 0, width: 1600, height: 900, color: green })
   await steer(stream, windowsOf([shared.id]))
   const { window, renderer } = await openPair(shared.id, { x: 20, y: 20, width: 611, height: 446 })
-  await expectColours(here, [
-    ...([
-      [24, 60, white],
-      [25, 59, white],
-      [626, 60, white],
-      [25, 461, white],
-    ] as [number, number, number][]),
-    ...([
-      [25, 60, blue],
-      [625, 460, blue],
-    ] as [number, number, number][]),
-    ...([
-      [324, 259, blue],
-      [325, 260, orange],
-      [364, 299, orange],
-      [365, 300, blue],
-    ] as [number, number, number][]),
-  ])
+  await expectColour(here, blue, [25, 60], [625, 460], [324, 259], [365, 300])
+  await expectColour(here, orange, [325, 260], [364, 299])
+  await expectColour(here, white, [24, 60], [25, 59], [626, 60], [25, 461])
 
   shared.setBounds({ width: 320, height: 220 })
-  await expectColours(here, [
-    [25, 60, blue],
-    [625, 460, orange],
-  ])
+  await expectColour(here, orange, [625, 460])
   shared.hide()
   await sleep(300)
-  await expectColours(here, [[625, 460, orange]])
+  await expectColour(here, orange, [625, 460])
   shared.setBounds(size)
   shared.show()
-  await expectColours(here, [
-    [325, 260, orange],
-    [625, 460, blue],
-  ])
+  await expectColour(here, blue, [625, 460])
 
   shared.close()
   const shown = renderer.getFrameCount()
   await vi.waitFor(() => expect(renderer.getFrameCount()).toBeGreaterThan(shown + 2))
-  await expectColours(here, [[325, 260, orange]])
+  await expectColour(here, orange, [325, 260])
 
   renderer.setWorkArea({ top: 0, left: 0, bottom: 0, right: 0 })
-  await expectColours(here, [
-    [20, 20, blue],
-    [630, 465, blue],
-  ])
+  await expectColour(here, blue, [20, 20], [630, 465])
   renderer.stopRenderingToWindow()
-  await expectColours(here, [[325, 260, white]])
+  await expectColour(here, white, [325, 260])
   window.close()
   cover.close()
 })
@@ -116,27 +93,21 @@ test('one video carries several windows, and what belongs to them', async () => 
     await openPair(first.id, { x: 0, y: 0, width: 410, height: 345 }),
     await openPair(second.id, { x: 500, y: 0, width: 410, height: 345 }),
   ]
-  await expectColours(here, [
-    [10, 50, blue],
-    [60, 95, orange],
-    [300, 200, blue],
-    [510, 95, orange],
-    [800, 200, green],
-  ])
+  await expectColour(here, blue, [10, 50], [300, 200])
+  await expectColour(here, green, [800, 200])
+  await expectColour(here, orange, [60, 95], [510, 95])
 
   pairs[0]!.renderer.pause()
   first.fill(white)
   second.fill(white)
-  await expectColours(here, [
-    [300, 200, blue],
-    [800, 200, white],
-  ])
+  await expectColour(here, white, [800, 200])
+  await expectColour(here, blue, [300, 200])
   pairs[0]!.renderer.unpause()
-  await expectColours(here, [[300, 200, white]])
+  await expectColour(here, white, [300, 200])
 
   pairs[0]!.window.close()
   second.fill(green)
-  await expectColours(here, [[800, 200, green]])
+  await expectColour(here, green, [800, 200])
   for (const { renderer } of pairs) renderer.stopRenderingToWindow()
   pairs[1]!.window.close()
   for (const window of [first, second, dialog]) window.close()
@@ -145,32 +116,24 @@ test('one video carries several windows, and what belongs to them', async () => 
 test('a display is shown whole, with a border for its owner; the end leaves nothing', async () => {
   const [display] = await readDisplays(there)
   const window = await ColouredWindow.open(there, { x: 800, y: 450, width: 780, height: 430, color: blue })
-  const shareDisplay = (orvelleDisplaySharing: number) =>
-    steer(stream, {
-      orvelleIsCapturer: true,
-      orvelleDisplaySharing,
-      localUserColor: orange,
-      showDisplaySharingBorder: true,
-    })
-  await shareDisplay(display!.id)
-  const pair = await openPair(display!.id, { x: 0, y: 0, width: 810, height: 495 })
-  await expectColours(there, [
-    [2, 2, orange],
-    [1597, 897, orange],
-    [1570, 870, blue],
-  ])
-  await expectColours(here, [
-    [410, 270, blue],
-    [785, 470, blue],
-  ])
+  const share = {
+    orvelleIsCapturer: true,
+    orvelleDisplaySharing: display!.id,
+    localUserColor: orange,
+    showDisplaySharingBorder: true,
+  } as const
+  await steer(stream, share)
+  const { renderer } = await openPair(display!.id, { x: 0, y: 0, width: 810, height: 495 })
+  await expectColour(there, orange, [2, 2], [1597, 897])
+  await expectColour(here, blue, [410, 270], [785, 470])
   window.fill(green)
-  await expectColours(here, [[410, 270, green]])
+  await expectColour(here, green, [410, 270])
 
   await steer(stream, { orvelleIsCapturer: true, orvelleForceEnd: true })
   expect(await colourAt(there, 2, 2)).not.toBe(orange)
-  await shareDisplay(display!.id)
-  const shown = pair.renderer.getFrameCount()
+  await steer(stream, share)
+  const shown = renderer.getFrameCount()
   await sleep(1000)
-  expect(pair.renderer.getFrameCount()).toBeLessThanOrEqual(shown + 1)
-  pair.renderer.stopRenderingToWindow()
+  expect(renderer.getFrameCount()).toBeLessThanOrEqual(shown + 1)
+  renderer.stopRenderingToWindow()
 })

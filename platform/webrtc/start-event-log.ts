@@ -2,6 +2,8 @@ import { createWriteStream } from 'node:fs'
 
 const states = ['signalingState', 'iceGatheringState', 'iceConnectionState', 'connectionState'] as const
 const statisticsIntervalMs = 10_000
+/** Their reports hold the addresses of the members, which have no business in a log. */
+const privateReports = ['local-candidate', 'remote-candidate', 'certificate']
 
 /** Writes what happens to a connection to a file, a JSON object a line, until it closes. */
 export function startEventLog(connection: RTCPeerConnection, path: string): void {
@@ -10,18 +12,25 @@ export function startEventLog(connection: RTCPeerConnection, path: string): void
   const write = (event: string, value: unknown) =>
     file.write(`${JSON.stringify({ time: new Date().toISOString(), event, value })}\n`)
   for (const state of states) {
-    connection.addEventListener(state.toLowerCase() + 'change', () => write(state, connection[state]))
+    connection.addEventListener(`${state.toLowerCase()}change`, () => write(state, connection[state]))
   }
   connection.addEventListener('track', ({ track }) => write('track', { kind: track.kind, id: track.id }))
   const timer = setInterval(() => {
     if (connection.signalingState === 'closed') {
       clearInterval(timer)
       file.end()
-    } else {
-      connection.getStats().then(
-        (statistics) => write('statistics', [...statistics.values()]),
-        (error: unknown) => write('error', String(error)),
-      )
-    }
+    } else void writeStatistics()
   }, statisticsIntervalMs)
+
+  async function writeStatistics(): Promise<void> {
+    try {
+      const reports = [...(await connection.getStats()).values()] as RTCStats[]
+      write(
+        'statistics',
+        reports.filter(({ type }) => !privateReports.includes(type)),
+      )
+    } catch (error) {
+      write('error', String(error))
+    }
+  }
 }

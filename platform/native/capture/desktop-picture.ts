@@ -51,7 +51,12 @@ export class DesktopPicture {
 
   /** Draws the present state into a frame; a new one when the size has changed. */
   async read(frame: VideoFrame): Promise<VideoFrame> {
-    if (!this.#isArranged) await this.#arrange()
+    if (!this.#isArranged) {
+      await this.#arrange().catch((error: unknown) => {
+        this.#isArranged = false // The next change tries again.
+        throw error
+      })
+    }
     const { width, height, scale, places } = this.#arrangement!
     const shared = this.#shared!
     for (const window of this.#windows.values()) window.awaitChange()
