@@ -19,7 +19,7 @@ test.each([
 ])('a display of %i × %i is captured silently, at %i frames per second', async (width, height, frameRate) => {
   captureDisplay.info = displayOf(width, height)
   const onSuccess = vi.fn()
-  await obtainDesktopStream(onSuccess, expect.unreachable)
+  await obtainDesktopStream(onSuccess, () => expect.unreachable())
   const area = { orvelleX: 10, orvelleY: 20, orvelleWidth: width, orvelleHeight: height, width, height, displayId: 7 }
   expect(getUserMedia).toHaveBeenLastCalledWith({ audio: true, desktop: true, frameRate, ...area })
   expect(onSuccess).toHaveBeenCalledOnce()
@@ -30,7 +30,7 @@ test('without a display there is no stream', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   captureDisplay.info = displayOf(0, 0)
   const onFailure = vi.fn()
-  await obtainDesktopStream(expect.unreachable, onFailure)
+  await obtainDesktopStream(() => expect.unreachable(), onFailure)
   expect(onFailure.mock.calls).toEqual([
     [expect.objectContaining({ message: expect.stringMatching(/^Invalid display/) })],
   ])

@@ -1,0 +1,56 @@
+// @vitest-environment jsdom
+import { qualityThresholds } from '@orvelle/lib-conference/quality/call-quality-scores.ts'
+import type { ConferenceKind } from '@orvelle/lib-ipc/contracts/types/conference-kind.ts'
+import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { CallQualityService } from './call-quality-service.ts'
+
+const page = new TestShell().openWindow()
+const reading = { key: 'getWindowVisibleData', ma1: 15, ma2: 60, ma3: 300, n: 4, lastRates: [1, 3] }
+globalThis.ipcRenderer = Object.assign(page.ipcRenderer, {
+  invoke: async (channel: string) =>
+    channel.startsWith('reflexive-') ? { result: 'success', data: 7 } : { report: [reading] },
+})
+
+const channels = new Map<ConferenceKind, string>()
+const measure = (kind: ConferenceKind, jvbRTT: number) => {
+  const loss = { total: 0, download: 0, upload: 0 }
+  page.contents.send(channels.get(kind)!, { connectionQuality: 100, jvbRTT, packetLoss: loss, transport: [] })
+}
+
+let heard: string[]
+let service: CallQualityService
+beforeEach(async () => {
+  heard = []
+  service = new CallQualityService({
+    thresholds: qualityThresholds,
+    jitsiBackend: { subscribeToLocalStats: async (kind, channel) => Boolean(channels.set(kind, channel)) },
+  })
+  service.on('OVERALL_QUALITY', ({ overall }) => heard.push(`now ${overall.level}`))
+  service.on('ANY_PART', ({ overall }) => heard.push(overall.level))
+  onTestFinished(() => service.stopMonitoringQuality())
+  await service.startMonitoringQuality()
+})
+
+test('tells each rating, and apart from it when the call as a whole gets better or worse', async () => {
+  measure('av', 10)
+  measure('av', 10)
+  measure('capture', 900)
+  await vi.waitFor(() => expect(heard).toEqual(['now excellent', 'excellent', 'excellent', 'now bad', 'bad']))
+  // With both conferences measured, the next timings count.
+  await vi.waitFor(
+    () =>
+      expect(service.qualityDescriptor.performance.stats.getWindowVisibleData).toEqual({
+        ...{ avg15secs: 15, avg1min: 60, avg5min: 300 },
+        ...{ n: 4, avgRate: 2 },
+      }),
+    { timeout: 3000 },
+  )
+})
+
+test('hears nothing after the end', async () => {
+  service.stopMonitoringQuality()
+  measure('av', 900)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(heard).toEqual([])
+})
