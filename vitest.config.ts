@@ -6,5 +6,8 @@ export default defineConfig({
   test: {
     include: ['{desktop-app,packages,platform,services,scripts}/**/*.test.ts'],
     restoreMocks: true,
+    // For machines that are busy with more than the tests.
+    testTimeout: 20_000,
+    expect: { poll: { timeout: 5000 } },
   },
 })

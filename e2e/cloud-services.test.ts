@@ -160,3 +160,12 @@ test('remote values, pictures, API tokens and places in a conference come from t
   }, user)
   expect(place).toContain('not yours')
 })
+
+test('a quit leaves no local service behind', async () => {
+  const application = await Application.start({ display, cloudPort: 22311 })
+  const page = await application.page('settings')
+  await expect.poll(() => application.output, patience).toContain('Local cloud ready')
+  await page.getByRole('button', { name: 'Close' }).click()
+  expect(await application.ended).toBe(0)
+  await expect.poll(() => application.processes()).toEqual([])
+})

@@ -76,7 +76,8 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const tokens = new SignedTokens(keyFor('tokens', secret))
   const accounts = new Accounts(store)
   const signIns = new SignIns(accounts, tokens)
-  const documents = new Documents(store, (path) => path.startsWith('user-presence/'))
+  // Views are drawn anew at each start, and proofs of a sign-in are better not written down.
+  const documents = new Documents(store, ['user-presence', 'login-tokens'])
   const circle = new Circle(documents)
   const find = (path: string) => documents.get(path)?.data
   const access = new Access({ find, know: (uid, other) => circle.know(uid, other) })

@@ -52,15 +52,15 @@ type Watcher = (changes: Change[]) => void
 /** The documents with their collections, and who wants to hear of changes to them. */
 export class Documents {
   readonly #store: Store
-  readonly #isDerived: (path: string) => boolean
+  readonly #passing: string[]
   readonly #collections = new Map<string, Map<string, StoredDocument>>()
   readonly #watchers = new Map<string, Set<Watcher>>()
   #clock = 0
 
-  /** Derived documents are worked out anew at each start, so they aren't kept. */
-  constructor(store: Store, isDerived: (path: string) => boolean = () => false) {
+  /** Passing collections live in memory alone. */
+  constructor(store: Store, passing: string[]) {
     this.#store = store
-    this.#isDerived = isDerived
+    this.#passing = passing
     for (const [path, { fields, createTime, updateTime }] of store.entries<Content>('documents')) {
       this.#place(path, new StoredDocument(path, { fields }, createTime, updateTime))
       this.#clock = Math.max(this.#clock, Date.parse(updateTime) * 1000 + 1000)
@@ -151,7 +151,7 @@ export class Documents {
       const { path, after } = change
       if (after) this.#place(path, after)
       else this.#collections.get(collectionOf(path))?.delete(path)
-      if (!this.#isDerived(path)) this.#keep(path, after)
+      if (!this.#passing.includes(collectionOf(path))) this.#keep(path, after)
       for (const place of [path, collectionOf(path)]) {
         for (const watcher of this.#watchers.get(place) ?? []) told.set(watcher, [...(told.get(watcher) ?? []), change])
       }
