@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { BackendHost } from '@orvelle/lib-conference/backend/backend-host.ts'
 import { traceWebrtc } from '@orvelle/lib-conference/statistics/trace-webrtc.ts'
 import { type JitsiBackend as Contract, jitsiBackend } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
@@ -6,6 +7,8 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { type Hosted, registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { webContents } from '@orvelle/shell/electron.ts'
 import type { JitsiBackend } from './jitsi-backend.ts'
+
+const menuSettleMs = 3000
 
 /**
  * The capture conference is served from the start, but loaded only after it or at the first need: its emulated browser
@@ -16,20 +19,20 @@ export class CaptureConference {
   #backend?: JitsiBackend
 
   serve(): void {
-    const onceLoaded =
-      (name: string) =>
-      async (...args: unknown[]) => {
-        const backend = await this.#load()
-        return (backend as unknown as Record<string, (...args: unknown[]) => unknown>)[name]!(...args)
-      }
-    const operations = Object.keys(jitsiBackend.properties).map((name) => [name, onceLoaded(name)])
+    const call = async (name: string, args: unknown[]) => {
+      const operations = (await this.#load()) as unknown as Record<string, (...args: unknown[]) => unknown>
+      return operations[name]!(...args)
+    }
+    const names = Object.keys(jitsiBackend.properties)
+    const onceLoaded = Object.fromEntries(names.map((name) => [name, (...args: unknown[]) => call(name, args)]))
     // A quit asks this, and must not wait for what was never used.
     const inConference = async () => (await this.#backend?.inConference()) ?? false
-    registerProxy(jitsiBackend, { ...Object.fromEntries(operations), inConference } as Hosted<Contract>)
+    registerProxy(jitsiBackend, { ...onceLoaded, inConference } as unknown as Hosted<Contract>)
   }
 
-  /** Saves the first session the wait. */
+  /** Saves the first session the wait, once the Main Menu has got what it asks for when it opens. */
   async prepare(): Promise<void> {
+    await sleep(menuSettleMs)
     try {
       await this.#load()
     } catch (error) {

@@ -37,7 +37,7 @@ export class WindowFrameHealthMonitor {
     this.#healthCheckTimer = setTimeout(() => {
       const { remoteWindowId, jitsiId, onStreamDelayed, onStreamFailed } = this.#watched
       const frameCount = countFrames()
-      // The first frame may still be one that the track held from before.
+      // A single frame is no running video.
       if (frameCount > 1) {
         logger.info('Remote window started rendering frames.', { check, remoteWindowId, jitsiId, frameCount })
         return
