@@ -9,6 +9,7 @@ const { addDoc, collection, deleteDoc, doc, getDoc, getDocs, query, runTransacti
   firestore
 
 interface Ids {
+  address: string
   ann: string
   bob: string
   room: string
@@ -30,6 +31,13 @@ const call =
   (name: string, query: (ids: Ids) => Record<string, string>, body?: (ids: Ids) => object): Attempt =>
   async (eve, ids) => {
     const answer = await eve.call(name, query(ids), body?.(ids))
+    if (!answer.ok) throw new Error(`${answer.status}`)
+  }
+const visit =
+  (path: (ids: Ids) => string, form?: Record<string, string>): Attempt =>
+  async (_eve, ids) => {
+    const body = form && { method: 'POST', body: new URLSearchParams(form) }
+    const answer = await fetch(`${ids.address}/${path(ids)}`, body)
     if (!answer.ok) throw new Error(`${answer.status}`)
   }
 const roomQuery = ({ room }: Ids) => ({ 'orvelle-id': room })
@@ -105,6 +113,15 @@ const attempts: Record<string, Attempt> = {
     uploadString(pictureRef(eve.pictures, picture), 'data:image/png;base64,AAAA', 'data_url'),
   "find a picture's address": (eve, { picture }) => getDownloadURL(pictureRef(eve.pictures, picture)),
 
+  'see a picture by its name alone': visit(({ picture }) => `v0/b/orvelle/o/${encodeURIComponent(picture)}?alt=media`),
+
+  'read the outbox': visit(({ ann }) => `outbox?key=${ann}`),
+  'sign in by guessing': visit(() => 'google/v2/index.html', { email: 'ann@example.com', password: 'ann123' }),
+  'prove an address with another token': async (eve, ids) => {
+    const token = await eve.accounts.currentUser!.getIdToken()
+    await visit(() => `verify?code=${token}`)(eve, ids)
+  },
+
   'make an invite to a foreign room': call('generateOrvelleInvite', roomQuery),
   'join the conference': call('getVideoServerConfig2', roomQuery),
   'claim an existing room': call(
@@ -130,7 +147,7 @@ const attempts: Record<string, Attempt> = {
 }
 
 test('a stranger who knows every id gets nothing and changes nothing', async () => {
-  const { people, cloud } = await startTestCloud()
+  const { people, cloud, port } = await startTestCloud()
   const [ann, bob, eve] = (await people('Ann', 'Bob', 'Eve')) as [Person, Person, Person]
   const room = await makeRoom([ann, bob])
   await set(ref(ann.realtime, `orvelle-sessions/${room.id}/active/a1`), { uid: ann.uid })
@@ -144,7 +161,8 @@ test('a stranger who knows every id gets nothing and changes nothing', async () 
     ...{ createdBy: ann.uid, status: 'pending', modifiedAt: Date.now(), expiresAt: Date.now() + 60_000 },
     ...{ orvelle: { id: 'passing', members }, users: { [bob.uid]: { status: 'pending' } } },
   })
-  const ids = { ann: ann.uid, bob: bob.uid, room: room.id, invite: room.invite, endpoint, picture }
+  const address = `http://127.0.0.1:${port}`
+  const ids = { address, ann: ann.uid, bob: bob.uid, room: room.id, invite: room.invite, endpoint, picture }
   const everything = () => [
     ...['users', 'orvelles', 'calls2', 'mail', 'invites', 'session-resources', 'friendships', 'user-management'].map(
       (name) => cloud.documents.list(name).map(({ path, data }) => [path, data]),
