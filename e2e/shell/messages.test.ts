@@ -55,7 +55,7 @@ test('requests get their answer or the reason of their failure', async () => {
   await expect(plain.run(`ipcRenderer.invoke('nobody')`)).rejects.toThrow("No handler registered for 'nobody'")
 })
 
-test.each(kinds)('synchronous messages of a %s window always get an answer', async (_, { run }) => {
+test.each(kinds)('a listener that throws leaves a %s window its answers', async (_, { run, contents }) => {
   const faults: unknown[] = []
   const earlier = process.listeners('uncaughtException')
   process.removeAllListeners('uncaughtException').on('uncaughtException', (fault) => faults.push(fault))
@@ -65,7 +65,9 @@ test.each(kinds)('synchronous messages of a %s window always get an answer', asy
   })
   expect(await run(`ipcRenderer.sendSync('now', 4)`)).toEqual({ twice: 8, text: 'ä' })
   expect(await run(`[ipcRenderer.sendSync('now', -1), ipcRenderer.sendSync('nobody')]`)).toEqual([null, null])
-  await vi.waitFor(() => expect(faults).toEqual([new Error('below zero')]))
+  await run(`ipcRenderer.send('now', -1)`)
+  expect(await run(`ipcRenderer.invoke('half', 4)`)).toEqual([2, contents.id])
+  await vi.waitFor(() => expect(faults).toEqual([new Error('below zero'), new Error('below zero')]))
   process.removeAllListeners('uncaughtException')
   for (const listener of earlier) process.on('uncaughtException', listener)
 })

@@ -36,8 +36,12 @@ export class PageMessages implements PageDoor {
     this.#socket = socket
     for (const message of this.#early.splice(0)) socket.send(message)
     socket.on('message', (data: Buffer) => {
-      const [kind, ...args] = codec.decode(data) as [string, ...never[]]
-      this.#arrivals[kind]?.(...args)
+      try {
+        const [kind, ...args] = codec.decode(data) as [string, ...never[]]
+        this.#arrivals[kind]?.(...args)
+      } catch (error) {
+        throwLater(error)
+      }
     })
   }
 
@@ -56,10 +60,7 @@ export class PageMessages implements PageDoor {
       this.#emit(channel, event, args)
       return codec.encode(event.returnValue)
     } catch (error) {
-      // The page is waiting: it gets an answer first, and the fault still comes to light.
-      setImmediate(() => {
-        throw error
-      })
+      throwLater(error)
       return codec.encode(undefined)
     }
   }
@@ -118,4 +119,11 @@ export class PageMessages implements PageDoor {
     if (this.#socket) this.#socket.send(bytes)
     else this.#early.push(bytes)
   }
+}
+
+/** A listener's fault comes to light, but neither leaves a waiting page without answer nor ends what its socket hears. */
+function throwLater(error: unknown): void {
+  setImmediate(() => {
+    throw error
+  })
 }
