@@ -8,6 +8,7 @@ export class LogFile {
   readonly #path: string
   #descriptor: number | undefined
   #size = 0
+  #isFailing = false
 
   constructor(path: string) {
     this.#path = path
@@ -21,8 +22,11 @@ export class LogFile {
       this.#descriptor ??= this.#open()
       fs.writeSync(this.#descriptor, bytes)
       this.#size += bytes.length
+      this.#isFailing = false
     } catch (error) {
-      process.emitWarning(`Can't write ${this.#path}: ${String(error)}`)
+      // Said once, and not on the console or as a warning: both end in this file.
+      if (!this.#isFailing) process.stderr.write(`Can't write ${this.#path}: ${String(error)}\n`)
+      this.#isFailing = true
     }
   }
 

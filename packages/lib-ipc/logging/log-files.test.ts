@@ -54,10 +54,13 @@ test('a full file is put aside and a new one begins', () => {
   expect(fs.statSync(path.join(folder, 'x.old.log')).size).toBe(5_242_880)
 })
 
-test('a file that cannot be written fails nobody', () => {
-  const warn = vi.spyOn(process, 'emitWarning').mockReturnValue()
-  new LogFile(folder).write('line')
-  expect(warn).toHaveBeenCalledOnce()
+test('a file that cannot be written fails nobody and is told once', () => {
+  const told = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  const log = new LogFile(folder)
+  log.write('line')
+  log.write('another')
+  expect(told).toHaveBeenCalledOnce()
+  told.mockRestore()
 })
 
 test.each([
