@@ -1,4 +1,3 @@
-import os from 'node:os'
 import path from 'node:path'
 import { BUILD_DATE, GIT_SHA, ORVELLE_VERSION } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
@@ -9,6 +8,7 @@ import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initMainCrashReporting } from '@orvelle/lib-ipc/logging/init-main-crash-reporting.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { app, BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
+import { systemRelease } from '@orvelle/shell/system-release.ts'
 import { handleDeepLinks } from './deep-links.ts'
 import { startEngineLog } from './engine-log.ts'
 import { loadInstallationSettings } from './installation-settings.ts'
@@ -16,7 +16,6 @@ import { ownSignInKey } from './own-sign-in-key.ts'
 import { untilReady } from './ready-window.ts'
 import { RemoteControlProcess } from './remote-control-process.ts'
 import { endAfterStartFailure } from './start-failure.ts'
-import { startServices } from './start-services.ts'
 import { startUpdater } from './updater/start-updater.ts'
 
 const logger = rootLogger.namespace('starter')
@@ -27,7 +26,7 @@ export async function startMainProcess(): Promise<void> {
   const { authEncryptionKey, ...settings } = loadInstallationSettings(app.getPath('userData'))
   provideInstallation(ipcMain, {
     settings,
-    osInfo: readOSInfo(os.release()),
+    osInfo: readOSInfo(systemRelease()),
     mainProcessId: process.pid,
   })
   initMainCrashReporting(installation().settings)
@@ -37,6 +36,8 @@ export async function startMainProcess(): Promise<void> {
   app.commandLine.appendSwitch('force-device-scale-factor', '1')
   // A teammate's voice must not wait for a click.
   app.commandLine.appendSwitch('autoplay-policy', 'no-user-gesture-required')
+  // The background of a camera can be blurred without a graphics card, too.
+  app.commandLine.appendSwitch('enable-unsafe-swiftshader')
   app.setAppLogsPath()
   logger.info('Starting orvelle', { version: ORVELLE_VERSION, packaged: app.isPackaged, usingArmTranslation: false })
   app.setAboutPanelOptions({ applicationVersion: VERSION_LABEL, version: `${BUILD_DATE} ${GIT_SHA.slice(0, 8)}` })
@@ -51,6 +52,9 @@ export async function startMainProcess(): Promise<void> {
   handleDeepLinks()
   await startEngineLog()
 
+  // The engine needs a while to start, and the services as long to load. They tell if it fails.
+  app.whenReady().catch(() => {})
+  const { startServices } = await import('./start-services.ts')
   const { captureConference, netLogger, windowCreationService } = await startServices()
   await RemoteControlProcess.start(windowCreationService)
   const background = await windowCreationService.createBackgroundRenderer(
