@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { onTestFailed, onTestFinished } from 'vitest'
+import { onTestFinished } from 'vitest'
 
 const root = path.resolve(import.meta.dirname, '..')
 const enginePortFile = 'data/engine/DevToolsActivePort'
@@ -78,8 +78,8 @@ export class Application {
     const folder = options.folder ?? (await mkdtemp(path.join(tmpdir(), 'orvelle-')))
     await rm(path.join(folder, enginePortFile), { force: true }) // The last run may have left it.
     const application = new Application({ ...options, folder })
-    onTestFailed(({ task }) => application.#keepEvidence(task.name))
-    onTestFinished(async () => {
+    onTestFinished(async ({ task }) => {
+      if (task.result?.state === 'fail') await application.#keepEvidence(task.name)
       await application.kill()
       if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     })

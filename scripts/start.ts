@@ -9,4 +9,9 @@ await useDisplay()
 await buildPages()
 servePages(pagesFolder)
 await import('../desktop-app/src/main.ts')
-startLocalServices(installation().settings)
+try {
+  startLocalServices(installation().settings)
+} catch (error) {
+  // With settings that can't be used: the application itself is about to tell the user.
+  console.error('The local services have not been started', error)
+}
