@@ -32,7 +32,7 @@ export class ContextFlattener extends LogTransformer {
 export class ErrorInspector extends LogTransformer {
   protected change({ message, context }: LogRecord): Partial<LogRecord> {
     const error = context[errorTrackingKey]
-    return error instanceof Error ? { message: `${message}\n${describeError(error)}`.replaceAll('\n', '\n| ') } : {}
+    return error instanceof Error ? { message: [message, ...describeError(error).split('\n')].join('\n| ') } : {}
   }
 }
 

@@ -22,6 +22,10 @@ test('follows the page while somebody listens', () => {
   detector.off('online-status', listener)
   page.dispatchEvent(new Event('offline'))
   expect([detector.isOnline, heard]).toEqual([true, [false]])
+
+  detector.start()
+  for (const type of ['offline', 'online', 'offline']) page.dispatchEvent(new Event(type))
+  expect([detector.isOnline, detector.started]).toEqual([false, true])
 })
 
 test('works in windows only', () => {

@@ -45,8 +45,8 @@ export class OnlineDetector extends DelegatingEventEmitter<{ 'online-status': [i
 
   readonly #follow = ({ type }: Event) => {
     this.isOnline = type === 'online'
-    this.emit('online-status', this.isOnline)
-    this.#stopIfUnheard()
+    // The last listener may have been one for a single event; without any, `start` was called for `isOnline` alone.
+    if (this.emit('online-status', this.isOnline)) this.#stopIfUnheard()
   }
 
   #stopIfUnheard(): this {

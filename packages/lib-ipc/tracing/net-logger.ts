@@ -31,8 +31,9 @@ export class NetLogger implements NetLoggerService {
   }
 
   async setNetLoggingEnabled(isEnabled: boolean): Promise<void> {
-    this.#settings = { ...this.#readSettings(), netLoggingEnabled: isEnabled }
-    fs.writeFileSync(this.#settingsFile, JSON.stringify(this.#settings))
+    const settings = { ...this.#readSettings(), netLoggingEnabled: isEnabled }
+    fs.writeFileSync(this.#settingsFile, JSON.stringify(settings))
+    this.#settings = settings
     void (isEnabled ? this.startNetLogging() : this.stopNetLogging())
   }
 
