@@ -9,7 +9,8 @@ export const pagesFolder = path.join(root, 'build/pages')
 /** Builds the pages of all windows, and the client library that the main process loads too, unless they are fresh. */
 export async function buildPages(): Promise<void> {
   await buildConferenceLibrary()
-  if (isBuilt(pagesFolder, ['packages/**', 'vite.config.ts'])) return
+  const areFresh = () => isBuilt(pagesFolder, ['packages/**', 'vite.config.ts'])
+  if (areFresh()) return
   console.log('Building the pages …')
   const begin = new Date() // What changes from here on is newer than the build.
   const { build } = await import('vite')
@@ -23,6 +24,7 @@ export async function buildPages(): Promise<void> {
       build: { outDir, emptyOutDir: false },
     })
     await utimes(outDir, begin, begin)
+    if (areFresh()) return // A start beside this one was faster, and its windows are loading them.
     await rm(pagesFolder, { recursive: true, force: true })
     await rename(outDir, pagesFolder)
   } finally {
