@@ -1,3 +1,4 @@
+import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
 import { maskSecrets } from './mask-secrets.ts'
 
@@ -43,7 +44,11 @@ test.each([
     },
     { a: '[unreadable]', c: 1 },
   ],
-  ['what has no JSON form', { f: () => 1, n: 12n }, { f: undefined, n: '12' }],
+  [
+    'what has no JSON form',
+    { f: () => 1, n: 12n, all: new BigInt64Array(2) },
+    { f: undefined, n: '12', all: '[16 bytes]' },
+  ],
   ['plain values', ['token', 1, null, undefined, true], ['token', 1, null, undefined, true]],
 ])('masks %s', (_title, value, masked) => {
   expect(maskSecrets(value)).toEqual(masked)
@@ -60,6 +65,12 @@ test('an error stays an error, without the secrets in its fields and causes', ()
   expect((masked.cause as Error).name).toBe('TypeError')
   expect({ ...(masked.cause as object) }).toEqual({ config: { headers: { authorization: '[redacted]' } } })
   expect(error.customData._tokenResponse).toBe('x')
+})
+
+test('an error of another realm is copied into one of this', () => {
+  const masked = maskSecrets(runInNewContext(`new RangeError('far')`))
+  expect(masked).toBeInstanceOf(Error)
+  expect(masked).toMatchObject({ name: 'RangeError', message: 'far' })
 })
 
 test('a live object with no end is cut', () => {

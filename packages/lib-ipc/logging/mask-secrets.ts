@@ -1,3 +1,5 @@
+import { isError } from '../helpers/is-error.ts'
+
 const secretKey = /token|password|secret|authorization|cookie|credential/i
 
 const ownErrorFields = new Set(['name', 'message', 'stack', 'cause'])
@@ -16,7 +18,8 @@ export function maskSecrets(value: unknown): unknown {
   const copy = (value: unknown): unknown => {
     if (typeof value === 'function' || typeof value === 'symbol') return undefined
     if (typeof value === 'bigint') return String(value)
-    if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return value
+    if (typeof value !== 'object' || value === null) return value
+    if (ArrayBuffer.isView(value)) return `[${value.byteLength} bytes]`
     if (parents.includes(value)) return '[circular]'
     if (++objects > objectLimit) return '[left out]'
     parents.push(value)
@@ -30,7 +33,7 @@ export function maskSecrets(value: unknown): unknown {
   }
 
   const copyObject = (value: object): unknown => {
-    if (value instanceof Error) return copyError(value)
+    if (isError(value)) return copyError(value)
     if (Array.isArray(value)) return value.map(copy)
     if (value instanceof Map) return copyEntries([...value].map(([key, entry]) => [String(key), entry]))
     if (value instanceof Set) return [...value].map(copy)

@@ -1,3 +1,5 @@
+import { isError } from '../helpers/is-error.ts'
+
 /** An error as plain data. */
 export type SerializedError = Record<string, unknown>
 
@@ -16,10 +18,6 @@ const standardKinds = [
 type Fields = Record<string, unknown>
 
 const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null
-/** Errors of another realm, such as an emulated window, fail `instanceof`. */
-const isError = (value: unknown): value is Error =>
-  value instanceof Error ||
-  (isObject(value) && typeof value.name === 'string' && typeof value.message === 'string' && 'stack' in value)
 
 /** Whatever was thrown, as an error. */
 const asError = (failure: unknown) => (isError(failure) ? failure : new Error(String(failure)))
