@@ -10,10 +10,13 @@ import { screen } from '../screen/screen.ts'
 import { allWindows } from '../windows/all-windows.ts'
 import { watchFocus } from '../windows/focus.ts'
 import { keepPopupsOnTop } from '../windows/keep-popups-on-top.ts'
+import { openSpareWindow } from '../windows/open-window.ts'
+import { XDisplay } from '../x11/x-display.ts'
 import { CommandLine } from './command-line.ts'
 import { InstanceLock, type SecondInstance } from './instance-lock.ts'
 import { defaultPath, type PathName } from './paths.ts'
 import { readProcessMetrics } from './process-metrics.ts'
+import { quitOnSignals } from './quit-on-signals.ts'
 import { setSchemeHandler } from './scheme-handler.ts'
 
 /** The application as a whole: its start, its end, and what it says of itself. */
@@ -140,16 +143,25 @@ class App extends EventEmitter {
   }
 
   async #start(): Promise<void> {
-    for (const signal of ['SIGHUP', 'SIGINT', 'SIGTERM'] as const) process.on(signal, () => this.quit())
+    quitOnSignals(
+      () => this.quit(),
+      () => this.exit(1),
+    )
     const userData = this.getPath('userData')
     if (!this.#lock) {
       const lock = new InstanceLock(userData)
       if (!lock.take()) throw new Error(`The folder ${userData} is in use by another instance of the application`)
       this.#lock = lock
     }
-    const { engine, x } = await startRuntime(userData, this.commandLine.toArguments())
-    await Promise.all([screen.connect(x), watchFocus(x), startParts(x)])
+    const x = await XDisplay.open()
+    const [{ engine }] = await Promise.all([
+      startRuntime(x, userData, this.commandLine.toArguments()),
+      screen.connect(x),
+      watchFocus(x),
+      startParts(x),
+    ])
     keepPopupsOnTop(x)
+    openSpareWindow()
     engine.once('ended', () => {
       if (this.#isQuitting) return
       console.error('The engine has ended, and the application with it')

@@ -14,6 +14,7 @@ interface Load {
 export class PageNavigation {
   readonly #contents: WebContents
   #load: Load | undefined
+  #lastLoader = ''
   url = ''
 
   constructor(contents: WebContents) {
@@ -34,6 +35,7 @@ export class PageNavigation {
     const { errorText, loaderId } = await session.send('Page.navigate', { url })
     load.loaderId = loaderId
     if (errorText) this.#fail(load, errorText)
+    else this.#settle()
     return finished
   }
 
@@ -63,11 +65,16 @@ export class PageNavigation {
     if (name === 'firstPaint') this.#contents.emit('painted')
     if (name === 'DOMContentLoaded') this.#contents.emit('dom-ready', {})
     if (name !== 'load') return
-    if (loaderId === this.#load?.loaderId) {
-      this.#load.resolve()
-      this.#load = undefined
-    }
+    this.#lastLoader = loaderId
+    this.#settle()
     this.#contents.emit('did-finish-load', {})
+  }
+
+  /** The end of a fast load is told before the engine's answer says which load it is. */
+  #settle(): void {
+    if (!this.#load || this.#load.loaderId !== this.#lastLoader) return
+    this.#load.resolve()
+    this.#load = undefined
   }
 
   /** Lets the page go only where the main process sends it, and to pages of the application. */

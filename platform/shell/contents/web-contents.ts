@@ -250,7 +250,6 @@ export class WebContents extends EventEmitter {
       this.#zoomFactor !== 1 && setPageZoom(session, this.#zoomFactor),
       isTransparent && answerPauses(session, (request) => this.#messages.answerNow(request)),
       isTransparent && !isInternal && sharedStorage().then((storage) => storage.serve(this)),
-      session.send('Runtime.runIfWaitingForDebugger'),
     ])
     return target
   }

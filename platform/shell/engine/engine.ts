@@ -24,14 +24,6 @@ export interface PageTarget extends Target {
   tab: Promise<number> | undefined
 }
 
-export interface WindowRequest {
-  isTransparent: boolean
-  left: number
-  top: number
-  width: number
-  height: number
-}
-
 interface StartOptions {
   /** Keeps the engine's own data. */
   folder: string
@@ -47,6 +39,13 @@ const crashReasons: Record<string, CrashDetails['reason']> = {
   crashed: 'crashed',
   oom: 'oom',
 }
+
+/** Run by the extensions. The engine would end pages that it takes for idle when memory runs short. */
+const makePlainWindow = `chrome.windows.create({ type: 'popup', url: 'about:blank', focused: false, left: 0, top: 0 })
+  .then(({ tabs: [tab] }) => chrome.tabs.update(tab.id, { autoDiscardable: false }))
+  .then((tab) => tab.id)`
+const makeTransparentWindow = `new Promise((done) =>
+  chrome.app.window.create('blank.html', { frame: 'none', alphaEnabled: true, focused: false }, () => done()))`
 
 const extensionsFolder = path.join(import.meta.dirname, 'extensions')
 
@@ -91,34 +90,29 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   async #prepare(): Promise<void> {
     const { browser } = this.devTools
     browser.on('Target.attachedToTarget', (target) => this.#attached(target))
-    void browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'app' }] })
-    await browser.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'browser', exclude: true }, { type: 'tab', exclude: true }, {}],
-    })
-    void browser.send('Browser.grantPermissions', {
-      origin: pagesOrigin,
-      permissions: ['audioCapture', 'videoCapture', 'speakerSelection', 'notifications', 'clipboardSanitizedWrite'],
-    })
-    await this.#extension('plain-windows')
+    this.#extension('plain-windows').catch(() => {}) // The first window tells.
+    await Promise.all([
+      browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'app' }] }),
+      browser.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'browser', exclude: true }, { type: 'tab', exclude: true }, {}],
+      }),
+      browser.send('Browser.grantPermissions', {
+        origin: pagesOrigin,
+        permissions: ['audioCapture', 'videoCapture', 'speakerSelection', 'notifications', 'clipboardSanitizedWrite'],
+      }),
+    ])
   }
 
   /**
-   * Opens a window with an empty page, which waits for `Runtime.runIfWaitingForDebugger`. One at a time: nothing but the
-   * order tells whose page arrives.
+   * Opens a window with an empty page. One at a time: nothing but the order tells whose page arrives.
    */
-  async openWindow({ isTransparent, ...bounds }: WindowRequest): Promise<PageTarget> {
+  async openWindow(isTransparent: boolean): Promise<PageTarget> {
     const maker = await this.#extension(isTransparent ? 'transparent-windows' : 'plain-windows')
     const arrival = this.#expect('page')
-    const plain = { type: 'popup', url: 'about:blank', focused: false, ...bounds }
-    const transparent = { frame: 'none', alphaEnabled: true, focused: false, innerBounds: bounds }
-    const made = maker.session.evaluate<number>(
-      isTransparent
-        ? `new Promise((done) => chrome.app.window.create('blank.html', ${JSON.stringify(transparent)}, () => done()))`
-        : `chrome.windows.create(${JSON.stringify(plain)}).then((window) => window.tabs[0].id)`,
-    )
+    const made = maker.session.evaluate<number>(isTransparent ? makeTransparentWindow : makePlainWindow)
     // The makers answer late, some only once the page has loaded; what counts of them here is a failure.
     const target = await Promise.race([arrival, made.then(() => arrival)])
     return { ...target, tab: isTransparent ? undefined : made }
@@ -194,9 +188,10 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   #attached({ sessionId, targetInfo: { targetId, type, openerId } }: Protocol.Target.AttachedToTargetEvent): void {
     const session = this.devTools.session(sessionId)
     const target = { id: targetId, session }
+    const begin = () => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}) // It has gone already.
     const isPage = type === 'page' || type === 'app'
     const isOwn = type === 'app' || (type === 'page' && !openerId)
-    if (isOwn && this.#arrive('page', target)) return
+    if (isOwn && this.#arrive('page', target)) return void begin()
     if (isPage) {
       // A window that nobody asked for, such as one that a page opened by itself, closes before it has shown anything.
       void this.closeTarget(targetId)
@@ -204,8 +199,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     }
     // An extension says its name once its script runs.
     session.once('Runtime.consoleAPICalled', ({ args }) => this.#arrive(String(args[0]?.value), target))
-    void session.send('Runtime.enable')
-    void session.send('Runtime.runIfWaitingForDebugger')
+    void session.send('Runtime.enable').then(begin)
   }
 
   /** Loads one of the extensions that make windows, at first use. */

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { PageServer } from '../messages/page-server.ts'
-import { XDisplay } from '../x11/x-display.ts'
+import type { XDisplay } from '../x11/x-display.ts'
 import { Engine } from './engine.ts'
 
 /** What windows are made of: the engine, the pages' server and the desktop. */
@@ -22,13 +22,11 @@ export function isRunning(): boolean {
   return current !== undefined
 }
 
-export async function startRuntime(userData: string, switches: readonly string[]): Promise<Runtime> {
-  const display = process.env.DISPLAY
-  if (!display) throw new Error('There is no display: the environment variable DISPLAY is not set')
+export async function startRuntime(x: XDisplay, userData: string, switches: readonly string[]): Promise<Runtime> {
   const folder = path.join(userData, 'engine')
   const server = new PageServer()
   const [port] = await Promise.all([server.listen(), mkdir(folder, { recursive: true })])
-  const [engine, x] = await Promise.all([Engine.start({ folder, port, switches }), XDisplay.open(display)])
+  const engine = await Engine.start({ folder, port, switches })
   current = { engine, server, x }
   return current
 }

@@ -33,8 +33,11 @@ export class Sheet {
   /** Makes one, out of sight. */
   static async open(): Promise<Sheet> {
     const opened = openWindow({ isTransparent: true })
-    const contents = new WebContents(opened.target, { isInternal: true })
-    const window = await opened.window
+    const contents = new WebContents(
+      opened.then(({ target }) => target),
+      { isInternal: true },
+    )
+    const { window } = await opened
     window.introduce(settingsOf({ ...frameless, ...desktopBounds(), skipTaskbar: true }, desktopBounds()))
     await contents.loadURL(`${pagesOrigin}/shell/sheet.html`)
     return new Sheet(contents, window)
@@ -80,7 +83,7 @@ export class Sheet {
   #coverDesktop(): void {
     const { client } = runtime().x
     const { id } = this.#window
-    client.ChangeWindowAttributes(id, { overrideRedirect: 1 })
+    this.#window.setManaged(false)
     this.#window.setOpacity(1)
     client.MapWindow(id)
     client.RaiseWindow(id)
@@ -89,13 +92,12 @@ export class Sheet {
   }
 
   #showBox(card: Rectangle, title: string, parent: BrowserWindow | undefined): void {
-    const { client } = runtime().x
     const around = parent?.getBounds() ?? screen.getPrimaryDisplay().workArea
     // The same room on all sides, for the shadow.
     const size = { width: card.width + 2 * card.x, height: card.height + 2 * card.y }
     const place = centredWithin(around, size, screen.getDisplayMatching(around).workArea)
     const settings = settingsOf({ ...frameless, ...size, ...place, title, modal: !!parent }, around)
-    client.ChangeWindowAttributes(this.#window.id, { overrideRedirect: 0 })
+    this.#window.setManaged(true)
     this.#window.introduce(settings)
     this.#window.setParent(parent?.desktopId ?? 0)
     this.#window.map()

@@ -8,6 +8,7 @@ import { allWindows } from './all-windows.ts'
 import { DesktopWindow } from './desktop-window.ts'
 import { focusedWindow, moveFocus } from './focus.ts'
 import { followPointer } from './follow-pointer.ts'
+import { openSpareWindow } from './open-window.ts'
 import { settingsOf, type WindowSettings } from './window-settings.ts'
 
 let lastId = 0
@@ -239,6 +240,7 @@ export class BrowserWindow extends DesktopWindow {
       // A window that got the focus before its first page keeps it to itself.
       if (this.isFocused()) contents.focus()
     })
+    contents.once('did-finish-load', openSpareWindow)
     contents.once('painted', () => this.emit('ready-to-show'))
     contents.once('destroyed', () => this.#end())
     contents.on('closing', (event) => {

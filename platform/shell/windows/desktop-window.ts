@@ -22,7 +22,7 @@ export class DesktopWindow extends EventEmitter {
   protected readonly settings: WindowSettings
   #window: XWindow | undefined
   #edges: ResizeEdges | undefined
-  #isReadyToShow = false
+  #hasEnded = false
   /** Whether the window takes the focus when it first appears. */
   #wantsFocus: boolean
   #states: ReadonlySet<AtomName> = new Set()
@@ -53,7 +53,7 @@ export class DesktopWindow extends EventEmitter {
   showInactive(): void {
     if (this.settings.isShown) return
     this.settings.isShown = true
-    if (this.#window && this.#isReadyToShow) this.#appear(this.#window)
+    if (this.#window) this.#appear(this.#window)
     this.emit('show')
   }
 
@@ -61,7 +61,7 @@ export class DesktopWindow extends EventEmitter {
     if (!this.settings.isShown) return
     this.settings.isShown = false
     clearTimeout(this.#wish)
-    if (this.#isReadyToShow) this.#window?.withdraw()
+    this.#window?.withdraw()
     this.emit('hide')
   }
 
@@ -106,8 +106,7 @@ export class DesktopWindow extends EventEmitter {
     this.settings.bounds = withinLimits({ ...this.settings.bounds, ...bounds }, this.settings)
     // The limits of a window of fixed size go with it.
     this.change((window) => window.setSizeLimits(this.settings))
-    // A hidden window appears at its place.
-    if (!this.settings.isShown) return
+    if (!this.settings.isShown) return this.change((window) => window.place(this.settings.bounds))
     this.#expectBounds()
     this.change((window) => window.moveResize(this.settings.bounds))
   }
@@ -117,13 +116,11 @@ export class DesktopWindow extends EventEmitter {
     if (this.#window) order(this.#window)
   }
 
-  /** Makes the window, out of sight, and answers its page. */
-  protected open(): Promise<PageTarget> {
-    const { bounds, isTransparent } = this.settings
-    // The engine refuses places off the screen; the window manager is told the real one.
-    const opened = openWindow({ isTransparent, left: 0, top: 0, width: bounds.width, height: bounds.height })
-    void opened.id.then((id) => this.#prepare(new XWindow(runtime().x, id)))
-    return opened.target
+  /** Makes the window and answers its page. */
+  protected async open(): Promise<PageTarget> {
+    const { window, target } = await openWindow(this.settings)
+    if (!this.#hasEnded) this.#prepare(window)
+    return target
   }
 
   /** A window without a frame can be resized by its own edges. */
@@ -142,11 +139,12 @@ export class DesktopWindow extends EventEmitter {
    */
   protected async hideSheet(): Promise<void> {
     const { isTransparent, isClickThrough, shape } = this.settings
-    if (!isTransparent || !isClickThrough || shape.length > 0 || !this.#isReadyToShow) return
+    if (!isTransparent || !isClickThrough || shape.length > 0) return
     if (!(await runtime().x.hasCompositor())) this.#window?.withdraw()
   }
 
   protected end(): void {
+    this.#hasEnded = true
     clearTimeout(this.#wish)
     for (const timer of this.#ends.values()) clearTimeout(timer)
     this.#window?.end()
@@ -157,14 +155,10 @@ export class DesktopWindow extends EventEmitter {
     this.#window = window
     window.on('bounds', (found) => this.#moved(found))
     window.on('states', (states) => this.#changedState(states))
-    window.introduce(this.settings)
     this.fitEdges()
-    window.once('appeared', () => {
-      this.#isReadyToShow = true
-      if (!this.settings.isShown) return window.withdraw()
-      this.#appear(window)
-      if (this.#wantsFocus && this.settings.isFocusable) window.activate()
-    })
+    if (!this.settings.isShown) return window.introduce(this.settings)
+    this.#appear(window)
+    if (this.#wantsFocus && this.settings.isFocusable) window.activate()
   }
 
   #appear(window: XWindow): void {
@@ -190,8 +184,7 @@ export class DesktopWindow extends EventEmitter {
   }
 
   #moved(now: Rectangle): void {
-    // The engine begins somewhere else, and a hidden window isn't anywhere.
-    if (!this.#isReadyToShow || !this.settings.isShown) return
+    if (!this.settings.isShown) return // A hidden window isn't anywhere.
     const { bounds: wished } = this.settings
     if (this.#wish && !isSame(now, wished)) return
     clearTimeout(this.#wish)

@@ -49,7 +49,12 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     x.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0])
     const atoms = statesOf(settings).map((state) => x.atom(state))
     x.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', atoms)
-    x.client.ConfigureWindow(this.id, { ...settings.bounds })
+    this.place(settings.bounds)
+  }
+
+  /** Where the window will appear; its page takes the size at once. */
+  place(bounds: Rectangle): void {
+    this.#x.client.ConfigureWindow(this.id, { ...bounds })
   }
 
   setTitle(title: string): void {
@@ -117,6 +122,11 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   minimize(): void {
     const iconic = 3
     this.#x.tellWindowManager(this.id, 'WM_CHANGE_STATE', [iconic])
+  }
+
+  /** Whether the window manager has a say when the window appears. */
+  setManaged(isManaged: boolean): void {
+    this.#x.client.ChangeWindowAttributes(this.id, { overrideRedirect: Number(!isManaged) })
   }
 
   map(): void {

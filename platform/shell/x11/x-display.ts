@@ -83,7 +83,8 @@ export class XDisplay {
     })
   }
 
-  static async open(name: string): Promise<XDisplay> {
+  static async open(name = process.env.DISPLAY): Promise<XDisplay> {
+    if (!name) throw new Error('There is no display: the environment variable DISPLAY is not set')
     const display = await new Promise<X11Display>((resolve, reject) => {
       x11.createClient({ display: name }, (error, opened) => {
         if (error) reject(new Error(`The display ${name} can't be reached`, { cause: error }))
