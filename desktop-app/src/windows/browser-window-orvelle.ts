@@ -210,13 +210,11 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     const relay = (source: NodeJS.EventEmitter, event: 'focus' | 'blur' | 'move' | 'resize' | 'zoom-changed') => {
       const listener = () => this.emit(`${event}-${id}`)
       source.on(event, listener)
-      window.once('closed', () => source.off(event, listener))
+      return () => source.off(event, listener)
     }
-    relay(window, 'focus')
-    relay(window, 'blur')
-    relay(window, 'move')
-    relay(window, 'resize')
-    relay(window.webContents, 'zoom-changed')
+    const ends = (['focus', 'blur', 'move', 'resize'] as const).map((event) => relay(window, event))
+    ends.push(relay(window.webContents, 'zoom-changed'))
+    window.once('closed', () => ends.forEach((end) => end()))
   }
 
   async onClosed(id: number): Promise<void> {

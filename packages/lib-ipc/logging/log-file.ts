@@ -16,11 +16,12 @@ export class LogFile {
 
   /** Returns only when the system has the line, so that a crash loses none; it never fails the caller. */
   write(line: string): void {
-    const bytes = Buffer.from(`${line}\n`)
+    // A full disk may have taken half of the last line.
+    const bytes = Buffer.from(`${this.#isFailing ? '\n' : ''}${line}\n`)
     try {
       if (this.#descriptor !== undefined && this.#size + bytes.length > sizeLimitBytes) this.#putAside()
       this.#descriptor ??= this.#open()
-      fs.writeSync(this.#descriptor, bytes)
+      fs.appendFileSync(this.#descriptor, bytes)
       this.#size += bytes.length
       this.#isFailing = false
     } catch (error) {

@@ -54,13 +54,19 @@ test('a full file is put aside and a new one begins', () => {
   expect(fs.statSync(path.join(folder, 'x.old.log')).size).toBe(5_242_880)
 })
 
-test('a file that cannot be written fails nobody and is told once', () => {
+test('a file that cannot be written fails nobody, is told once, and goes on with a new line', () => {
   const told = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
-  const log = new LogFile(folder)
-  log.write('line')
-  log.write('another')
+  const file = path.join(folder, 'x.log')
+  fs.mkdirSync(file)
+  const log = new LogFile(file)
+  log.write('lost')
+  log.write('lost too')
   expect(told).toHaveBeenCalledOnce()
   told.mockRestore()
+
+  fs.rmdirSync(file)
+  log.write('found')
+  expect(fs.readFileSync(file, 'utf8')).toBe('\nfound\n')
 })
 
 test.each([
