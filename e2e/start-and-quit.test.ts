@@ -1,8 +1,10 @@
 import { spawnSync } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Application } from './application.ts'
+import { Hands } from './fixtures/shell/hands.ts'
 
 let screen: VirtualDisplay
 beforeAll(async () => (screen = await startVirtualDisplay()))
@@ -88,4 +90,13 @@ test('displays that come, go and change during use are followed', async () => {
   monitors('--delmonitor', 'left')
   await quit(application)
   expect(await application.ended).toBe(0)
+})
+
+test('with settings that it cannot use the application ends once the user has read so', async () => {
+  const hands = await Hands.on(await XDisplay.open(screen.display))
+  const application = await Application.start({ ...screen, env: { ORVELLE_CLOUD_PORT: 'none' } })
+  await hands.opening(() => {})
+  await hands.press('Enter')
+  await application.logged('The app will exit')
+  expect(await application.ended).toBe(1)
 })
