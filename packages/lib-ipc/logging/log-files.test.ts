@@ -40,6 +40,8 @@ test('the main process writes its own lines, those of the pages, and what module
     },
     { path: path.join(folder, 'renderer.log'), lines: ['[now] [info] from a page', ''] },
   ])
+  // Whoever read the output has left.
+  expect(() => process.stdout.emit('error', new Error('write EPIPE'))).not.toThrow()
   expect(printed[0]).toMatch(/^\[\d\d:\d\d:\d\d\.\d{3}\] \[main\] \[debug\] \[owner\] text\nmore$/)
 })
 

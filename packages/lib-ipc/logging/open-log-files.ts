@@ -12,6 +12,8 @@ export function openLogFiles(ipcMain: Pick<MainChannel, 'on'>, folder = logsFold
   const pagesFile = new LogFile(path.join(folder, 'renderer.log'))
   writeLinesTo((line) => mainFile.write(line))
   redirectConsole()
+  // Whoever reads the output may leave. Unheard, that is an unhandled error, whose report is printed and fails again.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
   ipcMain.on(logLineChannel, (_event, line: unknown) => {
     if (typeof line === 'string') pagesFile.write(line)
