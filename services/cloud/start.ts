@@ -33,7 +33,8 @@ const options = { folder: values.folder, port: Number(values.port), conferenceAd
 setFlagsFromString('--optimize-for-size')
 setFlagsFromString('--semi-space-growth-factor=1')
 process.umask(0o077) // the data is the user's alone
-process.stdout.on('error', () => undefined) // whoever read the first line may have gone
+// Whoever read the output may have gone, and others still use the server.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined)
 let isWanted = true
 const released = new Promise<void>((resolve) => {
   if (!process.stdin.isTTY) process.stdin.resume().once('close', resolve)

@@ -29,7 +29,8 @@ const { values } = parseArgs({
 const { host, 'key-file': keyFile } = values
 const port = Number(values.port)
 
-process.stdout.on('error', () => undefined) // whoever read the first line may have gone
+// Whoever read the output may have gone, and others still use the server.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined)
 let isWanted = true
 const released = new Promise<void>((resolve) => {
   if (!process.stdin.isTTY) process.stdin.resume().once('close', resolve)
