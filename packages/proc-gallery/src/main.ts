@@ -4,9 +4,14 @@ import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
+import { gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
+import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { createApp } from 'vue'
 import App from './App.vue'
+import { SessionWindow } from './session-window.ts'
 
 initCrashReporting(installation().settings)
 startHeapAlerts('Gallery Renderer', reportMessage)
-createApp(App).use(platformClassPlugin).mount('#app')
+const sessionWindow = new SessionWindow()
+registerProxy<object>(gallery, sessionWindow)
+createApp(App, { sessionWindow }).use(platformClassPlugin).mount('#app')

@@ -6,12 +6,15 @@ import { SegmentationModel } from './segmentation-model.ts'
 /** The mask of one picture also serves those that follow. */
 const framesPerMask = 5
 
+/** Without a graphics card, larger pictures would hold up the whole window. */
+const softwareSize = { width: 640, height: 360 }
+
 /** Sends a camera's picture through a canvas that blurs what is behind the person. */
 export class BackgroundBlurEffect implements TrackEffect {
   readonly #canvas: HTMLCanvasElement
   readonly #compositor: BlurCompositor
-  readonly #model = new SegmentationModel(({ segmentationMask }) => this.#compositor.setMask(segmentationMask))
-  readonly #video = Object.assign(document.createElement('video'), { autoplay: true, muted: true })
+  readonly #model = new SegmentationModel((mask) => this.#compositor.setMask(mask))
+  readonly #video = Object.assign(document.createElement('video'), { muted: true })
   #input: MediaStream | undefined
 
   constructor(canvas: HTMLCanvasElement) {
@@ -25,8 +28,8 @@ export class BackgroundBlurEffect implements TrackEffect {
 
   startEffect(stream: MediaStream): MediaStream {
     this.stopEffect()
-    const { width = 160, height = 96 } = stream.getVideoTracks()[0]?.getSettings() ?? {}
-    Object.assign(this.#canvas, { width, height })
+    const [camera] = stream.getVideoTracks()
+    if (isDrawnBySoftware(this.#canvas)) camera?.applyConstraints(softwareSize).catch(console.warn)
     this.#video.srcObject = stream
     this.#input = stream
     void this.#drawFrames(stream)
@@ -43,16 +46,29 @@ export class BackgroundBlurEffect implements TrackEffect {
   /** Every second display frame, until another stream or none takes the place of this one. */
   async #drawFrames(stream: MediaStream): Promise<void> {
     try {
+      await this.#video.play()
       for (let count = 1; this.#input === stream; count++) {
         await nextDisplayFrame()
         await nextDisplayFrame()
         if (this.#input !== stream || this.#video.videoWidth === 0) continue
-        if (count % framesPerMask === 0) await this.#model.requestSegmentation(this.#video)
-        if (this.#input === stream) this.#compositor.draw(this.#video)
+        if (count % framesPerMask === 0) void this.#model.requestSegmentation(this.#video)
+        this.#draw()
       }
     } catch (error) {
       console.error('Background blur error', error)
       if (this.#input === stream) this.stopEffect()
     }
   }
+
+  #draw(): void {
+    const { videoWidth: width, videoHeight: height } = this.#video
+    if (this.#canvas.width !== width || this.#canvas.height !== height) Object.assign(this.#canvas, { width, height })
+    this.#compositor.draw(this.#video)
+  }
+}
+
+function isDrawnBySoftware(canvas: HTMLCanvasElement): boolean {
+  const gl = canvas.getContext('webgl2')!
+  const details = gl.getExtension('WEBGL_debug_renderer_info')
+  return details !== null && /SwiftShader|llvmpipe/.test(gl.getParameter(details.UNMASKED_RENDERER_WEBGL))
 }

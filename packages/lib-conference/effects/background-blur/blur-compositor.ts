@@ -79,8 +79,9 @@ export class BlurCompositor {
   }
 
   setMask(picture: TexImageSource): void {
-    this.#canvas.fill(this.#layers.mask, picture)
-    this.#drawBackground()
+    const { mask, background } = this.#layers
+    this.#canvas.fill(mask, picture)
+    this.#canvas.drawLayer(background, ...this.#sizeOver(4), this.#programs.smoothMask, [mask])
   }
 
   draw(picture: TexImageSource): void {
@@ -88,12 +89,6 @@ export class BlurCompositor {
     this.#canvas.fill(frame, picture)
     this.#canvas.drawLayer(rows, ...this.#sizeOver(2), this.#programs.blurRows, [frame, background])
     this.#canvas.draw(this.#programs.composite, [frame, background, rows])
-  }
-
-  /** The mask has no details that a quarter of the size would lose. */
-  #drawBackground(): void {
-    const { mask, background } = this.#layers
-    this.#canvas.drawLayer(background, ...this.#sizeOver(4), this.#programs.smoothMask, [mask])
   }
 
   #sizeOver(divisor: number): [width: number, height: number] {

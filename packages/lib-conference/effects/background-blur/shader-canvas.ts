@@ -47,7 +47,7 @@ export class ShaderCanvas {
     return program
   }
 
-  /** Black at first. */
+  /** White at first. */
   createLayer(): Layer {
     const gl = this.#gl
     const layer = { texture: gl.createTexture(), width: 1, height: 1 }
@@ -55,7 +55,7 @@ export class ShaderCanvas {
     gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.LINEAR)
     gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_WRAP_S, gl.CLAMP_TO_EDGE)
     gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_WRAP_T, gl.CLAMP_TO_EDGE)
-    gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, 1, 1, 0, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array([0, 0, 0, 255]))
+    gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, 1, 1, 0, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4).fill(255))
     return layer
   }
 

@@ -1,23 +1,30 @@
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/local-app-settings.ts'
+import type { OrvelleJoinRequest } from '@orvelle/lib-ipc/contracts/types/orvelle-join-request.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
 import type { PermissionInstruction } from '@orvelle/lib-ipc/contracts/types/permission-instruction.ts'
 import type { ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/screen-bounds-record.ts'
 import type { TranscriptionStartedBy } from '@orvelle/lib-ipc/contracts/types/transcription-started-by.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
 import type { UserSettingsTab } from '@orvelle/lib-ipc/contracts/types/user-settings-tab.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { STARTED_BY } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { Dialogs } from './dialogs.ts'
 import { MainMenuWindow } from './main-menu-window.ts'
+import { SessionWindow } from './session-window.ts'
 import { TutorialWindow } from './tutorial-window.ts'
 
 const logger = rootLogger.namespace('frontend-controller')
 const creation = createProxy(windowCreationService)
 const windows = createProxy(browserWindowOrvelle)
 const tabDelayMs = 20
+const sessionWindowDelayMs = 500
+const failedSessionDelayMs = 800
 
 /** Decides which of the application's windows exist, where they stand and which of them is shown. */
 export class FrontendController {
@@ -25,6 +32,8 @@ export class FrontendController {
   readonly #mainMenu: MainMenuWindow
   readonly #dialogs: Dialogs
   readonly #tutorial: TutorialWindow
+  readonly #sessionWindow: SessionWindow
+  #isSessionStarting = false
   #isConfettiOpening = false
   #orvelleForInvite: OrvelleRecord | null = null
 
@@ -33,6 +42,7 @@ export class FrontendController {
     this.#mainMenu = new MainMenuWindow(screenBounds, () => void this.#dialogs.close())
     this.#dialogs = new Dialogs(screenBounds, this.#mainMenu)
     this.#tutorial = new TutorialWindow(screenBounds)
+    this.#sessionWindow = new SessionWindow(screenBounds, () => void this.#mainMenu.show())
   }
 
   openMainMenu(): Promise<void> {
@@ -48,8 +58,40 @@ export class FrontendController {
     return { ...this.#screenBounds }
   }
 
+  /** Opens the session window, whose page then starts the session itself. */
+  async startOrvelleSession({
+    userProfile,
+    localAppSettings,
+    ...request
+  }: OrvelleJoinRequest & { userProfile: UserProfile; localAppSettings: LocalAppSettings }): Promise<void> {
+    if (this.#isSessionStarting || this.#sessionWindow.isOpen) {
+      reportMessage('Called frontend-controller startOrvelleSession() with session in progress')
+      return
+    }
+    this.#isSessionStarting = true
+    try {
+      void this.#dialogs.close()
+      await this.#mainMenu.bringWorkToItsDisplay()
+      const gallery = await this.#sessionWindow.open(localAppSettings.isSharingAOT)
+      void this.#mainMenu.hide()
+      setTimeout(() => void this.#sessionWindow.show(), sessionWindowDelayMs)
+      gallery.connectToOrvelle({ ...request, localUser: userProfile, localAppSettings }).catch((error: unknown) => {
+        const text = `startOrvelleSession(): sharing.connectToOrvelle() failed: ${error}`
+        logger.error(text, { [errorTrackingKey]: error })
+        setTimeout(() => void this.closeSharingWindow(), failedSessionDelayMs)
+      })
+    } finally {
+      this.#isSessionStarting = false
+    }
+  }
+
+  /** The Main Menu comes back in its place. */
+  closeSharingWindow(): Promise<void> {
+    return this.#sessionWindow.close()
+  }
+
   showSettingsOrSharing(): Promise<void> {
-    return this.#mainMenu.show()
+    return this.#sessionWindow.isOpen ? this.#sessionWindow.show() : this.#mainMenu.show()
   }
 
   async openJoinOrvelleSheet(): Promise<void> {

@@ -63,6 +63,10 @@ export class MainMenuWindow {
     else await this.open()
   }
 
+  async hide(): Promise<void> {
+    if (this.#ids) await windows.fadeOut(this.#ids.bwId)
+  }
+
   /** Makes the display on which the window stands the one that the application works on. */
   async bringWorkToItsDisplay(): Promise<void> {
     if (!this.#ids) return reportMessage('Attempted to configure display without a settings window')
