@@ -1,3 +1,4 @@
+import { signOut } from 'firebase/auth'
 import { onDisconnect, onValue, ref, runTransaction, serverTimestamp, set, goOffline } from 'firebase/database'
 import { expect, onTestFinished, test } from 'vitest'
 import { firestore, type Person } from './testing/client.ts'
@@ -64,6 +65,14 @@ test('a client that falls silent counts as gone', async () => {
   const cloud = await startTestCloud({ silenceLimit: 300 })
   const [ann] = await cloud.people('Ann')
   await comeOnline(ann!)
+  await expect.poll(() => cloud.cloud.realtime.get(`users-online/${ann!.uid}/laptop/online`)).toBe(false)
+})
+
+test('whoever signs out is gone, although the connection stays', async () => {
+  const cloud = await startTestCloud()
+  const [ann] = await cloud.people('Ann')
+  await comeOnline(ann!)
+  await signOut(ann!.accounts)
   await expect.poll(() => cloud.cloud.realtime.get(`users-online/${ann!.uid}/laptop/online`)).toBe(false)
 })
 

@@ -19,7 +19,7 @@ import { FunctionRequests } from './functions/requests.ts'
 import { introduceInvited } from './functions/user-email-invite.ts'
 import { answerWhoIsThere } from './find-cloud.ts'
 import { crossOriginHeaders, mayEnter } from './http/doorman.ts'
-import { type Exchange, sendJson } from './http/exchange.ts'
+import { type Exchange, largestBody, sendJson } from './http/exchange.ts'
 import { RequestError, toRequestError } from './http/request-error.ts'
 import { OutboxPage } from './outbox/outbox-page.ts'
 import { Outbox } from './outbox/outbox.ts'
@@ -114,7 +114,8 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   ]
 
   const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    const url = new URL(request.url ?? '/', `http://127.0.0.1:${port}`)
+    const url = URL.parse(request.url ?? '/', `http://127.0.0.1:${port}`)
+    if (!url) throw new RequestError('INVALID_ARGUMENT', 'This is no address')
     for (const service of services) if (await service.answer({ request, response, url })) return
     throw new RequestError('NOT_FOUND', `There is nothing at ${url.pathname}`)
   }
@@ -134,8 +135,9 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     })
   })
 
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: 16 * 1024 * 1024 })
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: largestBody })
   server.on('upgrade', (request, socket, head) => {
+    socket.on('error', () => socket.destroy()) // it may be gone before it has read a refusal
     if (!mayEnter(request.headers, port) || !request.url?.startsWith('/.ws')) {
       socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
       return

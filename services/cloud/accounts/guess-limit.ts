@@ -7,7 +7,7 @@ export class GuessLimit {
 
   /** Counts a guess before it is checked, so that many at once gain nothing; false when there were too many. */
   take(uid: string): boolean {
-    const now = Date.now()
+    const now = performance.now()
     const last = this.#guesses.get(uid)
     const guesses = last && last.until > now ? last : { count: 0, until: now + forgetAfterMs }
     guesses.count++

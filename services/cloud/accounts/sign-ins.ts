@@ -23,7 +23,7 @@ export class SignIns {
   begin(account: Account, provider: string) {
     return {
       idToken: this.#identityToken(account, provider),
-      refreshToken: this.#tokens.sign({ use: 'refresh', sub: account.uid, provider, since: Date.now() }),
+      refreshToken: this.#tokens.sign({ use: 'refresh', sub: account.uid, provider, since: account.signInsSince }),
       expiresIn: String(identitySeconds),
       localId: account.uid,
       email: account.email,
@@ -34,7 +34,7 @@ export class SignIns {
     const claims = this.#tokens.read(refreshToken, 'refresh')
     const account = this.#accounts.get(String(claims?.sub))
     if (!claims || !account) throw new RequestError('INVALID_ARGUMENT', 'INVALID_REFRESH_TOKEN')
-    if (Number(claims.since) < account.signInsSince) throw new RequestError('INVALID_ARGUMENT', 'TOKEN_EXPIRED')
+    if (claims.since !== account.signInsSince) throw new RequestError('INVALID_ARGUMENT', 'TOKEN_EXPIRED')
     const token = this.#identityToken(account, String(claims.provider))
     return {
       access_token: token,
@@ -51,7 +51,8 @@ export class SignIns {
     if (!token) return undefined
     const claims = this.#tokens.read(token, 'identity')
     if (!claims) throw new RequestError('UNAUTHENTICATED', 'The identity token is not valid or has run out')
-    return { uid: String(claims.sub), until: Number(claims.exp) * 1000 }
+    // The clock may have been set back since the token was made.
+    return { uid: String(claims.sub), until: Math.min(Number(claims.exp), Date.now() / 1000 + identitySeconds) * 1000 }
   }
 
   #identityToken(account: Account, provider: string): string {

@@ -1,6 +1,7 @@
 import { DocumentIndex } from '../documents/document-index.ts'
 import type { Documents, StoredDocument } from '../documents/documents.ts'
-import type { Call } from './records.ts'
+import { forgetRoom } from './forget-room.ts'
+import type { Call, Room } from './records.ts'
 
 /** How long an answered or missed call stays listed, so that everybody's devices learn how it ended. */
 const afterglowMs = 60_000
@@ -86,10 +87,12 @@ export class Calls {
   /** Calls of the past go, and with them the rooms that were made for them. */
   #forgetOld(): void {
     for (const { path, data } of this.#documents.list('calls2')) {
-      const { modifiedAt, orvelle } = data as unknown as Call
+      const { modifiedAt, orvelle, createdBy } = data as unknown as Call
       if (modifiedAt > Date.now() - forgetAfterMs) continue
       this.#documents.remove(path)
-      this.#documents.remove(`orvelles/${orvelle.id}`)
+      // The caller wrote the record, so the room that it names may be another's.
+      const room = this.#documents.get(`orvelles/${orvelle.id}`)?.data as unknown as Room | undefined
+      if (room?.ephemeral && room.creator === createdBy) forgetRoom(this.#documents, room)
     }
   }
 }

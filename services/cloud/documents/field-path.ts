@@ -8,7 +8,10 @@ export function parseFieldPath(path: string): string[] {
 
 export function getField(fields: Fields, path: string[]): Value | undefined {
   let value: Value | undefined = { mapValue: { fields } }
-  for (const name of path) value = value?.mapValue?.fields?.[name]
+  for (const name of path) {
+    const inner: Fields = value?.mapValue?.fields ?? {}
+    value = Object.hasOwn(inner, name) ? inner[name] : undefined
+  }
   return value
 }
 

@@ -4,10 +4,15 @@ import type { Fields, Value } from './value.ts'
 export type Plain = null | boolean | number | string | undefined | Timestamp | Plain[] | { [name: string]: Plain }
 export type Data = Record<string, Plain>
 
-/** The SDK's timestamps turn into this when they are sent as JSON. */
-export interface Timestamp {
-  seconds: number
-  nanoseconds: number
+/** A class of its own, so that no record in a client's document is taken for one. */
+export class Timestamp {
+  readonly seconds: number
+  readonly nanoseconds: number
+
+  constructor(seconds: number, nanoseconds: number) {
+    this.seconds = seconds
+    this.nanoseconds = nanoseconds
+  }
 }
 
 export const toData = (fields: Fields): Data =>
@@ -18,10 +23,7 @@ export function toFields(data: object): Fields {
   return Object.fromEntries(given.map(([name, value]) => [name, toValue(value)]))
 }
 
-export const timestampAt = (ms: number): Timestamp => ({
-  seconds: Math.floor(ms / 1000),
-  nanoseconds: (ms % 1000) * 1_000_000,
-})
+export const timestampAt = (ms: number) => new Timestamp(Math.floor(ms / 1000), (ms % 1000) * 1_000_000)
 
 export function toPlain(value: Value): Plain {
   if (value.mapValue) return toData(value.mapValue.fields ?? {})
@@ -29,7 +31,7 @@ export function toPlain(value: Value): Plain {
   if (value.integerValue !== undefined) return Number(value.integerValue)
   if (value.doubleValue !== undefined) return Number(value.doubleValue)
   if (value.timestampValue !== undefined) return toTimestamp(value.timestampValue)
-  return value.stringValue ?? value.booleanValue ?? value.bytesValue ?? value.referenceValue ?? null
+  return value.stringValue ?? value.booleanValue ?? null
 }
 
 function toValue(plain: Plain): Value {
@@ -40,15 +42,12 @@ function toValue(plain: Plain): Value {
     return Number.isSafeInteger(plain) ? { integerValue: String(plain) } : { doubleValue: plain }
   }
   if (Array.isArray(plain)) return { arrayValue: { values: plain.map(toValue) } }
-  return isTimestamp(plain) ? { timestampValue: toText(plain) } : { mapValue: { fields: toFields(plain) } }
+  return plain instanceof Timestamp ? { timestampValue: toText(plain) } : { mapValue: { fields: toFields(plain) } }
 }
-
-const isTimestamp = (value: object): value is Timestamp =>
-  'seconds' in value && 'nanoseconds' in value && typeof value.seconds === 'number'
 
 function toTimestamp(text: string): Timestamp {
   const nanoseconds = Number((/\.(\d+)/.exec(text)?.[1] ?? '').padEnd(9, '0'))
-  return { seconds: Math.floor(Date.parse(text) / 1000), nanoseconds }
+  return new Timestamp(Math.floor(Date.parse(text) / 1000), nanoseconds)
 }
 
 const toText = ({ seconds, nanoseconds }: Timestamp): string =>

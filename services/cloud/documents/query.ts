@@ -32,7 +32,7 @@ function parseFilter(given: unknown): Filter {
     return (data) => all.every((matches) => matches(data))
   }
   const { op, field, value } = recordOf(fieldFilter ?? {}, 'fieldFilter')
-  const test = tests[String(op)]
+  const test = tests.get(String(op))
   if (!test) throw unsupported(given)
   const wanted = toPlain(parseValue(value))
   const path = parseFieldPath(textOf(recordOf(field, 'field').fieldPath, 'fieldPath'))
@@ -43,10 +43,10 @@ function parseFilter(given: unknown): Filter {
   }
 }
 
-const tests: Record<string, (found: Plain, wanted: Plain) => boolean> = {
-  EQUAL: isDeepStrictEqual,
-  ARRAY_CONTAINS: (found, wanted) => Array.isArray(found) && found.some((one) => isDeepStrictEqual(one, wanted)),
-}
+const tests = new Map<string, (found: Plain, wanted: Plain) => boolean>([
+  ['EQUAL', isDeepStrictEqual],
+  ['ARRAY_CONTAINS', (found, wanted) => Array.isArray(found) && found.some((one) => isDeepStrictEqual(one, wanted))],
+])
 
 const unsupported = (query: unknown) =>
   new RequestError('UNIMPLEMENTED', `The local cloud can't answer this query: ${JSON.stringify(query)}`)

@@ -31,9 +31,8 @@ export class DocumentRequests {
 
   /** False when the request is for another service. */
   async answer(exchange: Exchange): Promise<boolean> {
-    const path = decodeURIComponent(exchange.url.pathname)
-    const [, call] = callPath.exec(path) ?? []
-    const [, stream] = streamPath.exec(path) ?? []
+    const [, call] = callPath.exec(exchange.url.pathname) ?? []
+    const [, stream] = streamPath.exec(exchange.url.pathname) ?? []
     if (call) await this.#answerCall(exchange, call)
     else if (stream) await this.#answerStream(exchange, stream)
     return Boolean(call ?? stream)

@@ -9,7 +9,7 @@ import { roomOfCaller } from './rooms.ts'
 interface Endpoint {
   uid: string
   colorId: number
-  seen: Timestamp
+  seen?: Timestamp | null
 }
 
 const endpointLifetimeMs = 180_000
@@ -22,7 +22,7 @@ export const getVideoServerConfig: CloudFunction = (call, { documents, conferenc
   const path = `session-resources/${room.id}`
   const stored = (documents.get(path)?.data ?? {}) as unknown as Record<string, Endpoint>
   const oldest = (Date.now() - endpointLifetimeMs) / 1000
-  const endpoints = Object.fromEntries(Object.entries(stored).filter(([, { seen }]) => seen.seconds > oldest))
+  const endpoints = Object.fromEntries(Object.entries(stored).filter(([, { seen }]) => seen && seen.seconds > oldest))
 
   const endpointId = randomBytes(4).toString('hex')
   const colorId = lowestFree(Object.values(endpoints).map((endpoint) => endpoint.colorId))

@@ -8,7 +8,7 @@ export interface Exchange {
   url: URL
 }
 
-const largestBody = 16 * 1024 * 1024
+export const largestBody = 16 * 1024 * 1024
 
 export async function readBody(request: IncomingMessage): Promise<Buffer> {
   const parts: Buffer[] = []

@@ -32,6 +32,7 @@ export class RequestError extends Error {
 /** What the caller may know of an error: refusals as they are, anything else is logged and stays inside. */
 export function toRequestError(error: unknown): RequestError {
   if (error instanceof RequestError) return error
+  if (error instanceof URIError) return new RequestError('INVALID_ARGUMENT', error.message)
   console.error('Request failed:', error)
   return new RequestError('INTERNAL', 'The local cloud failed; its log says why.')
 }

@@ -4,6 +4,8 @@ import { RequestError } from '../http/request-error.ts'
 /** A value of the realtime database. Nothing and an empty record are the same to it: null. */
 export type Tree = null | string | number | boolean | { [key: string]: Tree }
 
+const deepestNesting = 32
+
 export const partsOf = (path: string): string[] => path.split('/').filter(Boolean)
 
 export function read(tree: Tree, path: string[]): Tree {
@@ -23,7 +25,8 @@ export function replace(tree: Tree, path: string[], value: Tree): Tree {
 }
 
 /** Reads a value from outside and fills in the server's time where it asks for it. */
-export function resolve(given: unknown, now: number): Tree {
+export function resolve(given: unknown, now: number, depth = 0): Tree {
+  if (depth > deepestNesting) throw new RequestError('INVALID_ARGUMENT', 'The value is nested too deeply')
   if (given === null || given === undefined) return null
   if (typeof given === 'string' || typeof given === 'number' || typeof given === 'boolean') return given
   if (typeof given === 'object' && '.sv' in given) {
@@ -32,7 +35,7 @@ export function resolve(given: unknown, now: number): Tree {
   }
   const branch: { [key: string]: Tree } = {}
   for (const [key, child] of Object.entries(given)) {
-    const value = resolve(child, now)
+    const value = resolve(child, now, depth + 1)
     if (value !== null) branch[checkKey(key)] = value
   }
   return Object.keys(branch).length ? branch : null

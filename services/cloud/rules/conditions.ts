@@ -26,7 +26,11 @@ export const own: Condition = ({ uid, ids }) => uid !== undefined && ids.uid ===
 /** The caller is a member of the room {room}. */
 export const isMember: Condition = ({ uid, ids, find }) => includes(find(`orvelles/${ids.room}`)?.members, uid)
 
-export const ownProfile: Condition = (question) => own(question) && question.written?.uid === question.uid
+/** Others are shown a profile's name, address and picture. */
+export const ownProfile: Condition = (question) =>
+  own(question) &&
+  question.written?.uid === question.uid &&
+  ['name', 'email', 'photo'].every((field) => typeof (question.written?.[field] ?? '') === 'string')
 
 export const ownFeedback: Condition = ({ uid, written }) => uid !== undefined && written?.uid === uid
 
@@ -42,6 +46,7 @@ export const editsRoom: Condition = (question) => {
   const othersWho = (room: Content | undefined) => listIn(room, 'favoritedBy').filter((other) => other !== uid)
   return (
     isMember(question) &&
+    typeof written?.name === 'string' &&
     changesOnly(question, ['name', 'password', 'icon', 'favoritedBy', 'metadata', 'lastUpdated']) &&
     isDeepStrictEqual(othersWho(stored), othersWho(written)) &&
     recordIn(stored, 'metadata').slackChannel === recordIn(written, 'metadata').slackChannel
@@ -118,8 +123,10 @@ export const keepsOwnEntries: Condition = (question) => {
     })
   return (
     isMember(question) &&
-    ['joined', 'active', 'left'].every((list) =>
-      changedNames(recordIn(stored, list), recordIn(written, list)).every(isOwnEntry(list)),
+    ['joined', 'active', 'left'].every(
+      (list) =>
+        isRecord(written?.[list] ?? {}) &&
+        changedNames(recordIn(stored, list), recordIn(written, list)).every(isOwnEntry(list)),
     )
   )
 }

@@ -16,6 +16,8 @@ interface Requests {
 /** Hears what the cloud asks of the user's applications. One request comes at a time: its mark brings the next. */
 export function followUserManagement(uid: string, onRequest: (request: UserManagementRequest) => void): Unsubscribe {
   const record = documentAt<Requests>('user-management', uid)
+  /** The place of the request that is being marked; another change of the record may come before its mark. */
+  let marking = -1
   return onSnapshot(
     record,
     (found) => {
@@ -27,10 +29,15 @@ export function followUserManagement(uid: string, onRequest: (request: UserManag
         logger.info('No pending user management request')
         return
       }
+      if (place === marking) return
+      marking = place
       const { deviceId, uid } = requests[place]!
       logger.info('Found user management request', { deviceId, uid })
       const done = { ...requests[place]!, actedOn: true, lastUpdated: Timestamp.now() }
-      void mark(record, place, done).then(() => onRequest(done))
+      void mark(record, place, done).then(() => {
+        if (marking === place) marking = -1
+        onRequest(done)
+      })
     },
     (error) => logger.error('Lost the user management requests', { [errorTrackingKey]: error }),
   )

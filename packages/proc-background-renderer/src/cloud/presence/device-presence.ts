@@ -15,6 +15,17 @@ const heartbeatMs = 60_000
 const online = { online: true, t: serverTimestamp() }
 const offline = { online: false, t: serverTimestamp() }
 
+/** Notes in the cloud which device comes online. Without a connection this waits for one. */
+export const recordDevice = (uid: string, deviceId: string): Promise<void> =>
+  setDoc(documentAt('users-online', `${uid}@${deviceId}`), {
+    status: 'online',
+    t: documentTime(),
+    version: VERSION_LABEL,
+    osVersion: getOSNameAndVersion(),
+    uid,
+    deviceId,
+  })
+
 /** Publishes that this device is online, for as long as it is connected and awake. */
 export class DevicePresence {
   readonly #device
@@ -27,19 +38,7 @@ export class DevicePresence {
   #farewell?: OnDisconnect
   #stopListening?: () => void
 
-  static async start(uid: string, deviceId: string, onConnected: () => void): Promise<DevicePresence> {
-    await setDoc(documentAt('users-online', `${uid}@${deviceId}`), {
-      status: 'online',
-      t: documentTime(),
-      version: VERSION_LABEL,
-      osVersion: getOSNameAndVersion(),
-      uid,
-      deviceId,
-    })
-    return new DevicePresence(uid, deviceId, onConnected)
-  }
-
-  private constructor(uid: string, deviceId: string, onConnected: () => void) {
+  constructor(uid: string, deviceId: string, onConnected: () => void) {
     this.#device = ref(realtimeDatabase, `users-online/${uid}/${deviceId}`)
     this.#onConnected = onConnected
     this.#stopListening = onValue(ref(realtimeDatabase, '.info/connected'), (connected) => {
@@ -87,7 +86,8 @@ export class DevicePresence {
     }
     if (this.#isOnline) {
       await set(this.#device, offline)
-      await this.#farewell?.cancel()
+      // Nobody waits for the answer: the client forgets it when the connection drops.
+      this.#farewell?.cancel().catch(fail('Failed to cancel the disconnect handler'))
       this.#farewell = undefined
     }
     this.#isOnline = false

@@ -1,12 +1,13 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
-import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
 import type { DevicePresence } from './device-presence.ts'
 
-/** Switches this device's presence on and off, one switch after the other. */
+/** Switches this device's presence on and off; the last switch counts. */
 export class PresenceService {
-  readonly #switches = new SerialTaskQueue()
   readonly #onConnected: () => void
   #device?: DevicePresence
+  #switches = 0
+  /** The last device is offline; the next one waits for it. */
+  #ended = Promise.resolve()
 
   /** `onConnected` runs whenever the connection to the cloud stands again. */
   constructor(onConnected: () => void) {
@@ -17,24 +18,23 @@ export class PresenceService {
     return this.#device?.isOnline ?? false
   }
 
-  enable({ uid }: UserProfile, deviceId: string): Promise<void> {
-    return this.#switches.add(async () => {
-      await this.#end()
-      const { DevicePresence } = await import('./device-presence.ts')
-      this.#device = await DevicePresence.start(uid, deviceId, this.#onConnected)
-    })
+  async enable({ uid }: UserProfile, deviceId: string): Promise<void> {
+    const ended = this.disable()
+    const number = this.#switches
+    await ended
+    const { DevicePresence, recordDevice } = await import('./device-presence.ts')
+    await recordDevice(uid, deviceId)
+    if (number === this.#switches) this.#device = new DevicePresence(uid, deviceId, this.#onConnected)
   }
 
-  disable(): Promise<void> {
-    return this.#switches.add(() => this.#end())
+  async disable(): Promise<void> {
+    this.#switches++
+    if (this.#device) this.#ended = this.#device.end()
+    this.#device = undefined
+    await this.#ended
   }
 
   async changeStatus(status: string): Promise<void> {
     await (status === 'online' ? this.#device?.goOnline() : this.#device?.goOffline())
-  }
-
-  async #end(): Promise<void> {
-    await this.#device?.end()
-    this.#device = undefined
   }
 }

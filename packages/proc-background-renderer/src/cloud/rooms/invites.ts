@@ -59,13 +59,14 @@ export class Invites {
 
 /** Makes the user a member of the room that the invite opens. */
 export async function applyOrvelleInvite(inviteId: string, user: UserProfile): Promise<{ orvelle?: OrvelleRecord }> {
-  const request = { query: { 'invite-id': inviteId } }
-  const answer = await callAuthenticatedCloudFunction('applyOrvelleInvite', user, request).catch((error: unknown) => {
+  const fail = (error: unknown) => {
     logger.error(`Failed to apply orvelle invite: ${String(error)}`, { [errorTrackingKey]: error })
     return cannotInvite(error)
-  })
+  }
+  const request = { query: { 'invite-id': inviteId } }
+  const answer = await callAuthenticatedCloudFunction('applyOrvelleInvite', user, request).catch(fail)
   if (answer.status >= 400) throw await cloudFunctionError(answer)
-  return answer.json() as Promise<{ orvelle?: OrvelleRecord }>
+  return answer.json().catch(fail) as Promise<{ orvelle?: OrvelleRecord }>
 }
 
 export async function isValidInviteId(inviteId: string): Promise<boolean> {

@@ -42,7 +42,7 @@ export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] 
   }
 
   updateOrvelles(orvelles: RoomEntry[]): void {
-    const msSincePlaceholderShown = Date.now() - (this.#placeholderAdded ?? 0)
+    const msSincePlaceholderShown = performance.now() - (this.#placeholderAdded ?? -Infinity)
     if (msSincePlaceholderShown < placeholderMs) {
       this.#placeholderAdded = undefined
       const details = { msSincePlaceholderShown }
@@ -94,7 +94,7 @@ export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] 
     const replaced = this.#orvelles[place]
     if (replaced && isRoom(replaced)) this.#replaced.set(id, replaced)
     this.#orvelles = replaced ? this.#orvelles.with(place, placeholder) : [placeholder, ...this.#orvelles]
-    this.#placeholderAdded = Date.now()
+    this.#placeholderAdded = performance.now()
     this.#changed()
     return placeholder
   }

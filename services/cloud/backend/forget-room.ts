@@ -1,0 +1,17 @@
+import type { Documents } from '../documents/documents.ts'
+import type { Invite, Room } from './records.ts'
+
+/** Removes a room with all that only its members could reach. */
+export function forgetRoom(documents: Documents, { id, members }: Room): void {
+  documents.remove(`orvelles/${id}`)
+  documents.remove(`session-resources/${id}`)
+  forgetInvites(documents, 'invites', id)
+  for (const uid of members) forgetInvites(documents, `users/${uid}/invites`, id)
+}
+
+/** Removes a collection's invites to this room. */
+export function forgetInvites(documents: Documents, collection: string, room: string): void {
+  for (const { path, data } of documents.list(collection)) {
+    if ((data as unknown as Invite).orvelle === room) documents.remove(path)
+  }
+}
