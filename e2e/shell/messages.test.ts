@@ -32,7 +32,7 @@ test('values arrive as they were sent, in order, and what can not travel fails a
   await plain.run(`ipcRenderer.on('back', (_event, value) => ipcRenderer.send('value', value, 'last' in value))`)
   plain.contents.send('back', value)
   plain.contents.send('back', { last: 1 })
-  await vi.waitFor(() => expect(heard).toHaveLength(2))
+  await expect.poll(() => heard).toHaveLength(2)
   expect(heard).toEqual([
     [value, false],
     [{ last: 1 }, true],
@@ -67,7 +67,7 @@ test.each(kinds)('a listener that throws leaves a %s window its answers', async 
   expect(await run(`[ipcRenderer.sendSync('now', -1), ipcRenderer.sendSync('nobody')]`)).toEqual([null, null])
   await run(`ipcRenderer.send('now', -1)`)
   expect(await run(`ipcRenderer.invoke('half', 4)`)).toEqual([2, contents.id])
-  await vi.waitFor(() => expect(faults).toEqual([new Error('below zero'), new Error('below zero')]))
+  await expect.poll(() => faults).toEqual([new Error('below zero'), new Error('below zero')])
   process.removeAllListeners('uncaughtException')
   for (const listener of earlier) process.on('uncaughtException', listener)
 })
@@ -85,16 +85,16 @@ test('two pages talk over ports that the main process gave them, until one ends'
   plain.contents.postMessage('port', null, [port1])
   transparent.contents.postMessage('port', null, [port2])
   const heard = () => transparent.run(`heard.map((data) => (data instanceof Set ? [...data][0] : data))`)
-  await vi.waitFor(async () => expect(await heard()).toEqual(['Plain']))
+  await expect.poll(() => heard()).toEqual(['Plain'])
   plain.contents.reload()
-  await vi.waitFor(async () => expect(await heard()).toEqual(['Plain', 'closed']))
+  await expect.poll(() => heard()).toEqual(['Plain', 'closed'])
 })
 
 test('all windows share one local storage, transparent ones too', async () => {
   await plain.run(
     `localStorage.clear(); localStorage.first = 'plain'; addEventListener('storage', ({ key }) => (changed = key))`,
   )
-  await vi.waitFor(async () => expect(await transparent.run(`localStorage.getItem('first')`)).toBe('plain'))
+  await expect.poll(() => transparent.run(`localStorage.getItem('first')`)).toBe('plain')
   await transparent.run(`localStorage.setItem('second', 2); delete localStorage.first`)
   await vi.waitFor(async () =>
     expect(await plain.run(`[{ ...localStorage }, changed]`)).toEqual([{ second: '2' }, 'first']),

@@ -41,17 +41,25 @@ export const answerFromPages: RequestListener = (request, response) => {
 
 /** Answers with the file of that address below a folder, or with 404. */
 export async function serveFile(folder: string, address: string, response: ServerResponse): Promise<void> {
-  const file = path.join(folder, path.normalize(decodeURIComponent(new URL(address, pagesOrigin).pathname)))
-  const found = await stat(file).catch(() => undefined)
+  const file = fileOf(folder, address)
+  const found = file ? await stat(file).catch(() => undefined) : undefined
   if (!found?.isFile()) {
     response.writeHead(404).end()
     return
   }
   response.writeHead(200, {
-    'content-type': contentTypes[path.extname(file).toLowerCase()] ?? 'application/octet-stream',
+    'content-type': contentTypes[path.extname(file!).toLowerCase()] ?? 'application/octet-stream',
     'content-length': found.size,
     'cache-control': 'no-cache',
     'last-modified': found.mtime.toUTCString(),
   })
-  createReadStream(file).pipe(response)
+  createReadStream(file!).pipe(response)
+}
+
+function fileOf(folder: string, address: string): string | undefined {
+  try {
+    return path.join(folder, path.normalize(decodeURIComponent(new URL(address, pagesOrigin).pathname)))
+  } catch {
+    return undefined // No address that a page has.
+  }
 }

@@ -47,7 +47,7 @@ export class PageNavigation {
   async follow(target: PageTarget): Promise<void> {
     const { id, session } = target
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id !== id) return
+      if (frame.id !== id || frame.url.startsWith('chrome-extension:')) return // Its first, empty page is the engine's.
       this.url = frame.url
       this.#contents.emit('did-navigate', {}, frame.url)
     })

@@ -1,11 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type {
-  HandlerDetails,
-  InputEvent,
-  KeyboardInputEvent,
-  MouseInputEvent,
-  WindowOpenHandlerResponse,
-} from 'electron'
+import type { InputEvent, KeyboardInputEvent, MouseInputEvent } from 'electron'
 import { app } from '../app/app.ts'
 import type { DevToolsSession } from '../engine/dev-tools.ts'
 import type { CrashDetails, PageTarget } from '../engine/engine.ts'
@@ -38,8 +32,6 @@ export interface ContentsOptions {
   zoomFactor?: number
 }
 
-type WindowOpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse
-
 const zoomStep = 1.2
 let lastId = 0
 
@@ -52,7 +44,6 @@ export class WebContents extends EventEmitter {
   readonly #navigation = new PageNavigation(this)
   readonly #target: Promise<PageTarget>
   readonly #ends: (() => void)[] = []
-  #windowOpenHandler: WindowOpenHandler | undefined
   /** The developer tools' target. */
   #tools: Promise<string> | undefined
   #title = ''
@@ -175,11 +166,6 @@ export class WebContents extends EventEmitter {
     return this.#processId
   }
 
-  /** Pages open no windows of their own; the handler hears what they wanted. */
-  setWindowOpenHandler(handler: WindowOpenHandler): void {
-    this.#windowOpenHandler = handler
-  }
-
   isDestroyed(): boolean {
     return this.#isDestroyed
   }
@@ -230,11 +216,6 @@ export class WebContents extends EventEmitter {
   async #prepare(target: PageTarget, options: ContentsOptions): Promise<PageTarget> {
     const { id, session } = target
     const { isInternal, isTransparent = false, isDraggable = false, captionButtons } = options
-    session.on('Page.windowOpen', ({ url, windowName, windowFeatures }) => {
-      const referrer = { url: this.getURL(), policy: 'strict-origin-when-cross-origin' } as const
-      const features = windowFeatures.join()
-      this.#windowOpenHandler?.({ url, frameName: windowName, features, disposition: 'new-window', referrer })
-    })
     session.events.once('ended', () => this.end())
     const endWatch = runtime().engine.watchCrash(id, (details) => this.#crashed(details))
     this.#ends.push(endWatch, followTheme(session))
@@ -275,6 +256,7 @@ export class WebContents extends EventEmitter {
 
   #crashed(details: CrashDetails): void {
     this.#isCrashed = true
+    this.#navigation.abort()
     this.#messages.disconnect()
     this.emit('render-process-gone', {}, details)
     app.emit('render-process-gone', {}, this, details)

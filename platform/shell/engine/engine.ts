@@ -193,9 +193,9 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     const isOwn = type === 'app' || (type === 'page' && !openerId)
     if (isOwn && this.#arrive('page', target)) return void begin()
     if (isPage) {
-      // A window that nobody asked for, such as one that a page opened by itself, closes before it has shown anything.
-      void this.closeTarget(targetId)
-      return
+      // Nobody asked for this window. It may not wait either: its process can be that of another page.
+      void begin()
+      return void this.closeTarget(targetId)
     }
     // An extension says its name once its script runs.
     session.once('Runtime.consoleAPICalled', ({ args }) => this.#arrive(String(args[0]?.value), target))

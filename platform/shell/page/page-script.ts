@@ -6,6 +6,7 @@ import { connectPage } from './connect-page.ts'
 import { dragWindow } from './drag-window.ts'
 import { drawCaptionButtons, type CaptionButtons } from './draw-caption-buttons.ts'
 import { holdClosing } from './hold-closing.ts'
+import { refuseWindows } from './refuse-windows.ts'
 import { reportTitle } from './report-title.ts'
 import { standInStorage } from './stand-in-storage.ts'
 import { tameKeys } from './tame-keys.ts'
@@ -29,6 +30,7 @@ export function pageScript({ secret, isTransparent, isDraggable, captionButtons 
   const ask = isTransparent ? `(${askByPause})()` : `(${askByRequest})('${secret}')`
   const steps = [
     isTransparent && `(${standInStorage})(ipc)`,
+    `(${refuseWindows})()`,
     `(${holdClosing})(ipc)`,
     `(${tameKeys})(ipc)`,
     `(${reportTitle})(ipc)`,

@@ -1,0 +1,60 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+
+let screen: VirtualDisplay
+let folder: string
+beforeAll(async () => (screen = await startVirtualDisplay()))
+afterAll(() => screen.stop())
+beforeEach(async () => {
+  folder = await mkdtemp(path.join(tmpdir(), 'orvelle-failures-'))
+  return () => rm(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** An application with one window. */
+function start(env: Record<string, string> = {}) {
+  const program = path.join(import.meta.dirname, '../fixtures/shell/one-window.ts')
+  const child = spawn(process.execPath, [program, folder], { env: { ...process.env, DISPLAY: screen.display, ...env } })
+  onTestFinished(() => void child.kill('SIGKILL'))
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += String(text)))
+  return {
+    ended: once(child, 'close').then(([code]) => ({ code: code as number | null, output })),
+    engine: async () => {
+      while (!output.includes('engine ')) await once(child.stdout, 'data')
+      return Number(/engine (\d+)/.exec(output)![1])
+    },
+  }
+}
+
+const leftOver = () => spawnSync('pgrep', ['-f', folder], { encoding: 'utf8' }).stdout
+
+test.each([
+  [{ ORVELLE_CHROMIUM: '/missing' }, "Chromium can't be started; is the package chromium installed?"],
+  [{ ORVELLE_CHROMIUM: '/bin/false' }, 'The engine ended with code 1'],
+  [{ DISPLAY: ':9999' }, "The display :9999 can't be reached"],
+  [{ DISPLAY: '' }, 'There is no display: the environment variable DISPLAY is not set'],
+])('with %o the application ends and says why', async (env, message) => {
+  const { code, output } = await start(env).ended
+  expect(output).toContain(message)
+  expect(code).toBe(1)
+  expect(leftOver()).toBe('')
+})
+
+test('a folder belongs to one instance; that one ends with its engine, and nothing is left', async () => {
+  const first = start()
+  const engine = await first.engine()
+  const second = await start().ended
+  expect(second.output).toContain(`The folder ${folder} is in use by another instance of the application`)
+  expect(second.code).toBe(1)
+
+  process.kill(engine, 'SIGKILL')
+  const { code, output } = await first.ended
+  expect(output).toContain('The engine has ended, and the application with it')
+  expect(code).toBe(1)
+  await expect.poll(leftOver, { timeout: 1000 }).toBe('')
+})
