@@ -101,6 +101,7 @@ export class FakeConference extends FakeEmitter<ConferenceEvents> {
   readonly setLastN = () => {}
   readonly setDisplayName = () => {}
   readonly getRole = () => 'moderator'
+  readonly getTranscriptionStatus = () => 'off'
   readonly getConnectionState = () => 'connected'
   readonly getParticipants = () => [...this.participants.values()]
   readonly getParticipantById = (id: string) => this.participants.get(id)
