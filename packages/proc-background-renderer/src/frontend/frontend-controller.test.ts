@@ -108,3 +108,24 @@ test('confetti falls once at a time', async () => {
   expect(desktop.kinds).toEqual(['settings', 'onboarding-confetti'])
   expect(desktop.find('onboarding-confetti').options).toMatchObject({ bounds: { x: 1 }, queryParams: { won: 'true' } })
 })
+
+test('a session has one window, in the corner of the display; when it closes, the Main Menu comes back', async () => {
+  const start = { localAppSettings: { isSharingAOT: true } } as Parameters<typeof frontend.startOrvelleSession>[0]
+  vi.spyOn(console, 'error').mockReturnValue()
+  desktop.zoom = 1.5
+  await Promise.all([frontend.startOrvelleSession(start), frontend.startOrvelleSession(start)])
+  expect(desktop.kinds).toEqual(['settings', 'gallery'])
+  const { id, options } = desktop.find('gallery')
+  expect(options).toMatchObject({
+    bounds: { x: -22, y: 72, width: 1230, height: 833 },
+    minWidth: 258,
+    minHeight: 204,
+    alwaysOnTop: true,
+  })
+  expect(desktop.registry.get('gallery')).toBe(id + 1000)
+
+  desktop.closeWindow(desktop.find('settings').id)
+  await frontend.closeSharingWindow()
+  await vi.waitUntil(() => desktop.kinds.join() === 'settings')
+  expect(desktop.registry.get('gallery')).toBeUndefined()
+})

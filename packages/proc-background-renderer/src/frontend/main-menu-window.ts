@@ -59,8 +59,9 @@ export class MainMenuWindow {
   }
 
   async show(): Promise<void> {
-    if (this.#ids) await windows.fadeIn(this.#ids.bwId)
-    else await this.open()
+    if (!this.#ids) return this.open()
+    await windows.fadeIn(this.#ids.bwId)
+    await windows.moveTop(this.#ids.bwId)
   }
 
   async hide(): Promise<void> {
