@@ -80,6 +80,7 @@ test('the cloud asks the application for one thing after the other', async () =>
   }, user.uid)
   const request = (action: string, deviceId?: string) => ({ action, uid: user.uid, actedOn: false, deviceId })
   const requests = [request('leave-session', 'another'), request('leave-session'), request('log-out')]
+  await expect.poll(() => person.application.log('renderer.log'), patience).toContain('Received user management update')
   cloud.documents.put(`user-management/${user.uid}`, { requests: JSON.parse(JSON.stringify(requests)) })
   setImmediate(() => cloud.documents.patch(`user-management/${user.uid}`, { note: 'changed before the mark' }))
   const heard = () => person.do(() => (services.heard.requests as UserManagementRequest[]).map(({ action }) => action))
