@@ -61,21 +61,31 @@ test('the remote-control process comes back each time that it dies', async () =>
   expect(await application.ended).toBe(0)
 })
 
-test('without its background process the application quits at the second request', async () => {
+test('without its background process the application still quits', async () => {
   const application = await startApplication()
   await application.logged(isStarted)
   await application.crash('background-renderer')
   await quit(application)
-  await quit(application)
   expect(await application.ended).toBe(0)
 })
 
-test('a quit during the start ends the start', async () => {
+test.each(['remote-control-process', 'background-renderer', 'settings'])(
+  'a quit while the window "%s" opens ends the start, which has not failed',
+  async (name) => {
+    const application = await startApplication()
+    await application.logged(`New window created name="${name}"`)
+    await application.kill('SIGTERM')
+    expect(await application.ended).toBe(0)
+    expect(application.processes()).toEqual([])
+    expect(await application.log()).not.toMatch(/failed to start/i)
+  },
+)
+
+test('a start fails with its background process', async () => {
   const application = await startApplication()
-  await application.logged('New window created name="remote-control-process"')
-  await application.kill('SIGTERM')
-  expect(await application.ended).toBe(0)
-  expect(application.processes()).toEqual([])
+  await application.logged('New window created name="background-renderer"')
+  await application.crash('background-renderer')
+  await application.logged('Orvelle failed to start')
 })
 
 test('displays that come, go and change during use are followed', async () => {

@@ -3,7 +3,7 @@ import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { webContents } from '@orvelle/shell/electron.ts'
-import { untilCrashed, untilReady } from './ready-window.ts'
+import { isQuitting } from './is-quitting.ts'
 import type { WindowCreationService } from './windows/window-creation-service.ts'
 import type { WindowHandle } from './windows/window-handle.ts'
 
@@ -26,7 +26,7 @@ export class RemoteControlProcess {
   static async #start(windows: WindowCreationService): Promise<RemoteControlProcess> {
     const supervisor = new RemoteControlProcess(windows)
     // A page that never says that it is ready must not hold up the application's start for ever.
-    await supervisor.#run((handle) => withTimeout(untilReady(handle), firstReadyTimeoutMs))
+    await supervisor.#run(firstReadyTimeoutMs)
     return supervisor
   }
 
@@ -40,22 +40,23 @@ export class RemoteControlProcess {
     await this.#telemetry?.enableTolvaneLogging()
   }
 
-  async #run(ready: (handle: WindowHandle) => Promise<void> = untilReady): Promise<void> {
+  async #run(readyTimeoutMs?: number): Promise<void> {
     try {
       const handle = await this.#windows.createRemoteControlProcess()
-      await ready(handle)
+      await (readyTimeoutMs ? withTimeout(handle.whenReady(), readyTimeoutMs) : handle.whenReady())
       announce(handle.webContentsId)
       this.#telemetry = remoteControlTelemetryClient()
       if (this.#isTolvaneLoggingEnabled) await this.#telemetry.enableTolvaneLogging()
       void this.#restartAfterCrash(handle)
     } catch (error) {
-      logger.error('Failed to start the remote control process.', { [errorTrackingKey]: error })
+      if (!isQuitting()) logger.error('Failed to start the remote control process.', { [errorTrackingKey]: error })
       throw error
     }
   }
 
   async #restartAfterCrash(handle: WindowHandle): Promise<void> {
-    await untilCrashed(handle)
+    const { reason } = await handle.whenClosed()
+    if (reason === 'clean-exit' || isQuitting()) return
     logger.warn('Remote control process crashed. Restarting...')
     if (!handle.browserWindow.isDestroyed()) handle.browserWindow.destroy()
     await this.#run().catch(() => {}) // Logged there; the application goes on without it.

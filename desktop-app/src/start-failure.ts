@@ -2,11 +2,13 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { app, dialog } from '@orvelle/shell/electron.ts'
+import { isQuitting } from './is-quitting.ts'
 
 const logger = rootLogger.namespace('starter')
 
 /** Tells the user that the application can't run, and ends it once they have read it. */
 export async function endAfterStartFailure(error: unknown): Promise<void> {
+  if (isQuitting()) return
   logger.error('Orvelle failed to start', { [errorTrackingKey]: error })
   await dialog.showErrorBox(
     'Error',

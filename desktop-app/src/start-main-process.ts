@@ -7,16 +7,17 @@ import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initMainCrashReporting } from '@orvelle/lib-ipc/logging/init-main-crash-reporting.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { NetLogger } from '@orvelle/lib-ipc/tracing/net-logger.ts'
 import { app, BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
 import { systemRelease } from '@orvelle/shell/system-release.ts'
 import { handleDeepLinks } from './deep-links.ts'
 import { startEngineLog } from './engine-log.ts'
 import { loadInstallationSettings } from './installation-settings.ts'
 import { ownSignInKey } from './own-sign-in-key.ts'
-import { untilReady } from './ready-window.ts'
 import { RemoteControlProcess } from './remote-control-process.ts'
 import { endAfterStartFailure } from './start-failure.ts'
 import { startUpdater } from './updater/start-updater.ts'
+import type { WindowHandle } from './windows/window-handle.ts'
 
 const logger = rootLogger.namespace('starter')
 
@@ -60,17 +61,16 @@ export async function startMainProcess(): Promise<void> {
   const background = await windowCreationService.createBackgroundRenderer(
     authEncryptionKey ?? ownSignInKey(app.getPath('userData')),
   )
-  untilReady(background)
-    .then(() => captureConference.prepare())
+  background
+    .whenReady()
+    .then(() => {
+      leaveQuitTo(background, netLogger)
+      return captureConference.prepare()
+    })
     .catch(endAfterStartFailure)
 
   startUpdater()
   if (process.argv.includes('--show-webrtc-internals')) void windowCreationService.openWebrtcDebugger()
-  // The background process ends the session and then the application; only the first request waits for it.
-  app.once('before-quit', (event) => {
-    event.preventDefault()
-    void netLogger.stopNetLogging()
-  })
   app.on('browser-window-blur', keepUnmaximizable)
 }
 
@@ -81,6 +81,15 @@ function applyUserDataFolder(): void {
   const folder = path.resolve(argument.slice(option.length))
   logger.info('using custom user data directory', { path: folder })
   app.setPath('userData', folder)
+}
+
+/** The background process ends the session and then the application. Only the first request to quit waits for that. */
+function leaveQuitTo(background: WindowHandle, netLogger: NetLogger): void {
+  app.once('before-quit', (event) => {
+    if (!background.isAlive) return
+    event.preventDefault()
+    void netLogger.stopNetLogging()
+  })
 }
 
 /** The system forgets this of a window that loses the focus. */

@@ -4,7 +4,7 @@ export interface CloseResult {
   exitCode: number
 }
 
-/** The page process ended before the page was ready for commands. */
+/** The window or its page process ended before the page was ready for commands. */
 export class WindowClosedError extends Error {
   override readonly name = 'WindowClosedError'
   readonly reason: string

@@ -27,11 +27,12 @@ export class WindowHandle {
       logger.info('Window is ready to receive commands', this.ids)
       this.#ready.resolve()
     })
-    browserWindow.once('closed', () => this.#closed.resolve({ reason: 'clean-exit', exitCode: 0 }))
-    page.once('render-process-gone', (_event, { reason, exitCode }) => {
-      this.#ready.reject(new WindowClosedError({ reason, exitCode }))
-      this.#closed.resolve({ reason, exitCode })
-    })
+    const end = (result: CloseResult) => {
+      this.#ready.reject(new WindowClosedError(result))
+      this.#closed.resolve(result)
+    }
+    browserWindow.once('closed', () => end({ reason: 'clean-exit', exitCode: 0 }))
+    page.once('render-process-gone', (_event, { reason, exitCode }) => end({ reason, exitCode }))
   }
 
   get ids() {
@@ -46,7 +47,7 @@ export class WindowHandle {
     )
   }
 
-  /** Settles when the page says that it takes commands, or when its process ends before. */
+  /** Resolves when the page says that it takes commands, and fails when the window or the page's process ends before. */
   whenReady(): Promise<void> {
     return this.#ready.promise
   }

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserWindow } from 'electron'
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { app } from '@orvelle/shell/electron.ts'
+import { isQuitting } from '../../is-quitting.ts'
 import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'
 import { windowKinds } from '../kinds/window-kinds.ts'
 import type { NewWindow } from '../kinds/window-steps.ts'
@@ -30,12 +30,10 @@ export class ChatWindow {
   #shouldBeHidden = true
   #hasDeliveredFirstBatch = false
   #isInSession = false
-  #isQuitting = false
 
   constructor(maker: WindowMaker, windows: BrowserWindowOrvelle) {
     this.#maker = maker
     this.#windows = windows
-    app.once('before-quit', () => (this.#isQuitting = true))
   }
 
   get browserWindow(): BrowserWindow | undefined {
@@ -112,7 +110,7 @@ export class ChatWindow {
   readonly #adopt = ({ handle, window }: NewWindow) => {
     this.#handle = handle
     window.on('close', (event) => {
-      const isClosedByUser = this.#handle === handle && !this.#windows.isClosing(window.id) && !this.#isQuitting
+      const isClosedByUser = this.#handle === handle && !this.#windows.isClosing(window.id) && !isQuitting()
       if (!this.#isInSession || !isClosedByUser) return
       event.preventDefault()
       this.hide()

@@ -53,6 +53,7 @@ class FakeDesktop {
     const windows: Partial<BrowserWindowOrvelle> = {
       close: async (id) => this.closeWindow(id),
       fadeIn: async () => {},
+      moveTop: async () => {},
       fadeOut: async () => {},
       setBoundsConstraints: async () => {},
       getBounds: async (id) => this.windows.get(id)?.options.bounds ?? null,
