@@ -98,6 +98,15 @@ test('a hint opens for a pointer that rests, and stays inside the window', async
   expect(y).toBeGreaterThan(top + height)
 })
 
+test('a list without anything to focus is scrolled by the keyboard', async () => {
+  await open('Menus, hints and scrolling dark 1')
+  const list = page.locator('.scrollbar').first()
+  await page.getByText('On demand').focus()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('End')
+  await expect.poll(() => list.evaluate((list) => list.scrollTop + list.clientHeight === list.scrollHeight)).toBe(true)
+})
+
 /** Runs in the page: lists the open captures, and lets a test hold back the engine's grants. */
 function watchDevices() {
   const tracks: MediaStreamTrack[] = []
@@ -180,5 +189,5 @@ test.each([
   for (const step of steps) await step()
   await inPage('release')
   await expect.poll(async () => (await inPage<string[]>('inUse')).sort()).toEqual(inUse)
-  if (inUse.length === 0) expect(await inPage('pendingFrames')).toBe(0)
+  if (inUse.length === 0) await expect.poll(() => inPage('pendingFrames')).toBe(0)
 })

@@ -10,6 +10,8 @@ vi.mock('perfect-scrollbar', () => ({
     class {
       containerHeight = size.containerHeight
       contentHeight = size.contentHeight
+      scrollbarX = {}
+      scrollbarY = {}
       update = vi.fn(() => Object.assign(this, size))
       destroy = vi.fn()
     },

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { DeviceEnumerator } from '@orvelle/lib-conference/devices/device-enumerator.ts'
 import { flushPromises, mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
@@ -8,6 +9,13 @@ import VideoSettings from './VideoSettings.vue'
 
 const reportMessage = vi.hoisted(() => vi.fn())
 vi.mock('@orvelle/lib-ipc/logging/error-report-client.ts', () => ({ reportMessage, reportException: () => {} }))
+
+const blur = vi.hoisted(() => ({ startEffect: vi.fn(), stopEffect: vi.fn(), end: vi.fn() }))
+vi.mock('@orvelle/lib-conference/effects/background-blur/background-blur-effect.ts', () => ({
+  BackgroundBlurEffect: function () {
+    return blur
+  },
+}))
 
 const device = (kind: MediaDeviceKind, deviceId: string) => ({
   kind,
@@ -19,15 +27,17 @@ const devices = (['audioinput', 'audiooutput', 'videoinput'] as const).flatMap((
   device(kind, 'one'),
   device(kind, 'two'),
 ])
-const listOf = (kind: MediaDeviceKind) => () => Promise.resolve(devices.filter((device) => device.kind === kind))
-const deviceEnumerator = {
-  getAvailableDevices: () => Promise.resolve(devices),
-  getSpeakers: listOf('audiooutput'),
-  getMicrophones: listOf('audioinput'),
-  getVideoDevices: listOf('videoinput'),
-}
+const requests: ((stream: object) => void)[] = []
+const mediaDevices = Object.assign(new EventTarget(), {
+  enumerateDevices: () => Promise.resolve(devices),
+  getUserMedia: () => new Promise((resolve) => requests.push(resolve)),
+})
+const deviceEnumerator = new DeviceEnumerator()
 
-beforeEach(() => localStorage.clear())
+beforeEach(() => {
+  localStorage.clear()
+  vi.stubGlobal('navigator', { mediaDevices })
+})
 
 test.each([
   [0, 0],
@@ -54,7 +64,6 @@ function openAudioSettings() {
       editedUserProfile: profile,
       deviceEnumerator,
       sharing,
-      playSound: () => {},
     },
     global: { stubs: { AudioInputMeter: true } },
   })
@@ -88,9 +97,6 @@ test('choices in the audio settings are stored, reported and applied', async () 
 })
 
 test('the camera of the newest choice alone stays open, and none once the panel is gone', async () => {
-  const requests: ((stream: object) => void)[] = []
-  const getUserMedia = () => new Promise((resolve) => requests.push(resolve))
-  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia } })
   const tracks = [1, 2, 3].map(() => ({ stop: vi.fn() }))
   const grant = async (request: number) => {
     requests[request]!({ getTracks: () => [tracks[request]] })
@@ -99,14 +105,12 @@ test('the camera of the newest choice alone stays open, and none once the panel 
   const stopped = () => tracks.map(({ stop }) => stop.mock.calls.length > 0)
 
   const sharing = { changeCamera: vi.fn(() => Promise.resolve()), updateUseBackgroundBlur: () => Promise.resolve() }
-  const blur = { startEffect: vi.fn(), stopEffect: vi.fn() }
   const panel = mount(VideoSettings, {
     props: {
       editedLocalAppSettings: reactive({ useBackgroundBlurring: false }),
       deviceEnumerator,
       sharing,
       settings: { updateLocalAppSettings: () => Promise.resolve() },
-      createBlurEffect: () => blur,
     },
   })
   await flushPromises()
@@ -117,11 +121,10 @@ test('the camera of the newest choice alone stays open, and none once the panel 
   expect(sharing.changeCamera.mock.calls).toEqual([['two']])
 
   await panel.findAll('button')[1]!.trigger('click')
-  blur.stopEffect.mockClear()
   panel.unmount()
   await grant(2)
   expect(stopped()).toEqual([true, true, true])
-  expect(blur.stopEffect).toHaveBeenCalled()
+  expect(blur.end).toHaveBeenCalled()
   expect(blur.startEffect).not.toHaveBeenCalled()
   expect(sharing.changeCamera.mock.calls).toEqual([['two'], ['two']])
 })

@@ -179,7 +179,7 @@ export const drawings = {
     shapes: [0, 7].flatMap((x) => [0, 7].map((y) => solid(box(x, y, 5, 5, 1)))),
   },
   Star: { size: [27, 26], color: 'var(--star)', shapes: [line(star)], active: { shapes: [soft(star)] } },
-  Tolvane: { size: [28, 28], color: white, shapes: [line('M5 7.5h18M14 7.5v14.5', 4)] },
+  Tolvane: { size: [28, 28], color: white, shapes: [line('M5 7h18M14 7v14', 4)] },
   UsersIcon: {
     size: [16, 16],
     shapes: [
@@ -188,17 +188,17 @@ export const drawings = {
     ],
   },
   WindowClose: { size: [11, 10], shapes: [line('M1 .5l9 9M10 .5l-9 9', 1)] },
-  WindowMinimize: { size: [10, 2], shapes: [solid('M0 .5h10v1H0Z')] },
+  WindowMinimize: { size: [10, 2], shapes: [solid('M0 0h10v1H0Z')] },
   compactView: { size: [4, 14], color: 'var(--view-icon)', shapes: [0, 5, 10].map((y) => solid(box(0, y, 4, 4, 1))) },
   horizontalView: {
     size: [14, 14],
     color: 'var(--view-icon)',
-    shapes: [0, 7.5].map((x) => solid(box(x, 1, 6.5, 12, 1.5))),
+    shapes: [0, 8].map((x) => solid(box(x, 1, 6, 12, 1.5))),
   },
   'larger-avatars': {
     size: [10, 10],
     color: 'var(--primary-50)',
-    shapes: [0, 5.5].flatMap((x) => [0, 5.5].map((y) => solid(box(x, y, 4.5, 4.5, 1)))),
+    shapes: [0, 6].flatMap((x) => [0, 6].map((y) => solid(box(x, y, 4, 4, 1)))),
   },
   userSettings: {
     size: [12, 12],
@@ -212,7 +212,7 @@ export const drawings = {
   verticalView: {
     size: [14, 14],
     color: 'var(--view-icon)',
-    shapes: [0, 7.5].map((y) => solid(box(1, y, 12, 6.5, 1.5))),
+    shapes: [0, 8].map((y) => solid(box(1, y, 12, 6, 1.5))),
   },
 } satisfies Record<string, Drawing>
 

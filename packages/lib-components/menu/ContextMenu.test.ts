@@ -49,6 +49,8 @@ test('is used by the keyboard, which stays where it was', () => {
   const field = document.getElementById('toggle')!
   field.focus()
   const heard: string[] = []
+  const ariaNotify = vi.fn<(text: string) => void>()
+  Object.assign(menu.element, { ariaNotify })
   field.addEventListener('keyup', ({ key }) => heard.push(key))
   for (const key of ['Enter', 'ArrowDown', 'ArrowUp', 'ArrowDown', 'Enter', 'Escape', 'x']) {
     for (const type of ['keydown', 'keyup']) field.dispatchEvent(new KeyboardEvent(type, { key, bubbles: true }))
@@ -56,6 +58,7 @@ test('is used by the keyboard, which stays where it was', () => {
   expect(open.mock.calls).toEqual([[7]])
   expect(onBlur).toHaveBeenCalledOnce()
   expect(document.activeElement).toBe(field)
+  expect(ariaNotify.mock.calls.flat()).toEqual(['Open', 'Idle', 'Open'])
   expect(heard.filter((key) => !/Arrow|Escape/.test(key))).toEqual(['Enter', 'x'])
   menu.unmount()
 })

@@ -43,6 +43,12 @@ export class BackgroundBlurEffect implements TrackEffect {
     this.#video.srcObject = null
   }
 
+  /** An effect that has ended can't be started again. */
+  end(): void {
+    this.stopEffect()
+    this.#model.end()
+  }
+
   /** Every second display frame, until another stream or none takes the place of this one. */
   async #drawFrames(stream: MediaStream): Promise<void> {
     try {

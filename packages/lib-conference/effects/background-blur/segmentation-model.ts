@@ -21,23 +21,33 @@ export class SegmentationModel {
   readonly #worker = new Worker(new URL('./segmentation-worker.ts', import.meta.url))
   #isBusy = false
 
-  constructor(onMask: (mask: ImageBitmap) => void) {
+  constructor(onMask: (mask: TexImageSource) => void) {
     this.#worker.postMessage(Object.fromEntries(Object.entries(files).map(([name, url]) => [name, absolute(url)])))
     this.#worker.addEventListener('message', ({ data }: MessageEvent<ImageBitmap>) => {
       this.#isBusy = false
       onMask(data)
       data.close()
     })
-    // Without a mask everything stays blurred.
-    this.#worker.addEventListener('error', ({ message }) => console.error('Background blur error', message))
+    this.#worker.addEventListener('error', ({ message }) => {
+      console.error('Background blur error', message)
+      onMask(new ImageData(1, 1)) // Nobody is there: from now on all is blurred.
+    })
   }
 
   /** Does nothing while it looks at another picture. */
   async requestSegmentation(picture: HTMLVideoElement): Promise<void> {
     if (this.#isBusy) return
     this.#isBusy = true
-    const image = await createImageBitmap(picture, size)
-    this.#worker.postMessage(image, [image])
+    try {
+      const image = await createImageBitmap(picture, size)
+      this.#worker.postMessage(image, [image])
+    } catch {
+      this.#isBusy = false // The camera has been turned off meanwhile.
+    }
+  }
+
+  end(): void {
+    this.#worker.terminate()
   }
 }
 

@@ -5,7 +5,7 @@ import EmailInput from './EmailInput.vue'
 
 test('judges an address once the field was left with text in it, then at every change', async () => {
   const input = mount(EmailInput, {
-    props: { value: '', name: 'Teammate', onInput: (value: string) => input.setProps({ value }) },
+    props: { value: '', name: 'Teammate', inputId: 'teammate', onInput: (value: string) => input.setProps({ value }) },
   })
   const field = input.get('input')
   const judgements: (string | undefined)[] = []
