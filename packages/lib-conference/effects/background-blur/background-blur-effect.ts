@@ -61,8 +61,9 @@ export class BackgroundBlurEffect implements TrackEffect {
         this.#draw()
       }
     } catch (error) {
+      if (this.#input !== stream) return // It was stopped before it played.
       console.error('Background blur error', error)
-      if (this.#input === stream) this.stopEffect()
+      this.stopEffect()
     }
   }
 

@@ -234,8 +234,7 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
 
   /** The session's answer is not awaited. */
   #tellSession(tell: (session: NonNullable<typeof this.sessionAPI>) => Promise<unknown>): void {
-    if (!this.sessionAPI) throw new Error('SessionAPI not available')
-    tell(this.sessionAPI).catch((error: unknown) => {
+    tell(this.sessionAPI!).catch((error: unknown) => {
       this.logger.warn('The session has not taken a report of the AV backend', { [errorTrackingKey]: error })
     })
   }
