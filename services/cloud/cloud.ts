@@ -43,7 +43,7 @@ export interface CloudOptions {
   silenceLimit?: number
 }
 
-export interface RunningCloud {
+interface RunningCloud {
   port: number
   /** What it knows; for tests and benchmarks that look behind the wire. */
   cloud: Cloud

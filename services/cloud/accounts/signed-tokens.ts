@@ -1,6 +1,6 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 
-export type Claims = Record<string, unknown>
+type Claims = Record<string, unknown>
 
 const encode = (value: string | Buffer) => Buffer.from(value).toString('base64url')
 

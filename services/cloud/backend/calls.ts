@@ -17,14 +17,14 @@ const isWaiting = ({ status, users }: Call) =>
   status === 'pending' && Object.values(users).some((callee) => callee.status === 'pending')
 
 /** When time alone changes the call: somebody misses it, or it leaves the lists. Never for a call that is over. */
-export function nextTurnOf(call: Call, now: number): number | undefined {
+function nextTurnOf(call: Call, now: number): number | undefined {
   if (call.status === 'user-cancelled') return undefined
   const turn = isWaiting(call) ? call.expiresAt : call.modifiedAt + afterglowMs
   return isWaiting(call) || turn > now ? turn : undefined
 }
 
 /** Who hasn't answered has missed the call. */
-export function missCall(call: Call, now: number): Partial<Call> {
+function missCall(call: Call, now: number): Partial<Call> {
   const users = Object.entries(call.users).map(([uid, callee]) => {
     return [uid, callee.status === 'pending' ? { ...callee, status: 'missed' } : callee]
   })

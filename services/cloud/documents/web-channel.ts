@@ -3,7 +3,7 @@ import { parseRecord, type JsonRecord } from '../http/parse.ts'
 import { toRequestError } from '../http/request-error.ts'
 
 /** What runs inside a channel. */
-export interface MessageStream {
+interface MessageStream {
   receive: (message: JsonRecord) => void
   end: () => void
 }

@@ -16,7 +16,7 @@ export interface Cloud {
 }
 
 /** Where the conference server is, and the key that it trusts. */
-export interface ConferenceServer {
+interface ConferenceServer {
   address: string
   key: string
 }

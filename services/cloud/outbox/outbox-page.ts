@@ -1,9 +1,10 @@
 import { timingSafeEqual } from 'node:crypto'
+import { isOrvelleInviteMail, isUserInviteMail, type MailRecord } from '@orvelle/lib-ipc/contracts/types/mail-record.ts'
 import type { Exchange } from '../http/exchange.ts'
 import { html, type Html } from '../pages/html.ts'
 import { sendPage } from '../pages/page.ts'
 import { keyFor } from '../store/key-file.ts'
-import type { Mail, Outbox } from './outbox.ts'
+import type { Outbox } from './outbox.ts'
 
 /** Where the outbox is read, for whoever can read the cloud's secret. */
 export const outboxPath = (secret: string): string => `/outbox?key=${keyFor('outbox', secret)}`
@@ -58,37 +59,23 @@ interface MailText {
   action?: string
 }
 
-function describeMail({ to, template: { name, data } }: Mail): MailText {
-  const inviter = data.inviterName ?? 'Someone'
-  switch (name) {
-    case 'email_verification':
-      return {
-        subject: 'Verify your address',
-        text: 'Is this address yours?',
-        link: data.link,
-        action: 'Verify address',
-      }
-    case 'password_reset':
-      return {
-        subject: 'Set a new password',
-        text: 'The link is good for one hour.',
-        link: data.link,
-        action: 'Set password',
-      }
-    case 'email_invite':
-      return {
-        subject: `${inviter} invites you to an Orvelle`,
-        text: data.inviteLink ?? '',
-        link: toAppLink(data.inviteLink ?? ''),
-        action: 'Join in Orvelle',
-      }
-    default:
-      return { subject: `${inviter} wants to work with you in Orvelle`, text: `Sign up in Orvelle as ${to}.` }
+function describeMail(mail: MailRecord): MailText {
+  const { name, data } = mail.template
+  const { link, inviteLink = '', inviterName = 'Someone' } = data
+  if (isOrvelleInviteMail(mail)) {
+    const subject = `${inviterName} invites you to an Orvelle`
+    return { subject, text: inviteLink, link: toAppLink(inviteLink), action: 'Join in Orvelle' }
   }
+  if (isUserInviteMail(mail)) {
+    return { subject: `${inviterName} wants to work with you in Orvelle`, text: `Sign up in Orvelle as ${mail.to}.` }
+  }
+  return name === 'password_reset'
+    ? { subject: 'Set a new password', text: 'The link is good for one hour.', link, action: 'Set password' }
+    : { subject: 'Verify your address', text: 'Is this address yours?', link, action: 'Verify address' }
 }
 
 /** The invite link as the application takes it; the web site that would hand it over isn't part of the local cloud. */
-export function toAppLink(inviteLink: string): string | undefined {
+function toAppLink(inviteLink: string): string | undefined {
   const [, room, invite] = /^(?:https?|orvelle|ov):\/\/[^/]+\/([^/?#]+)\/([\w-]+)/.exec(inviteLink) ?? []
   return room && invite && `orvelle://invite/${room}/${invite}`
 }

@@ -9,7 +9,7 @@ import type { Store } from '../store/store.ts'
 import { type PartingWrite, type Realtime, splitPath } from './realtime.ts'
 import { digest, partsOf } from './tree.ts'
 
-export interface ConnectionTools {
+interface ConnectionTools {
   realtime: Realtime
   access: Access
   signIns: SignIns

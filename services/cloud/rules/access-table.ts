@@ -22,7 +22,7 @@ import {
  * Who may do what, for each kind of document. What has no entry is refused. `list` opens the collection; its documents
  * must then pass `get` one by one, so that a query gives each caller only his own.
  */
-export interface DocumentAccess {
+interface DocumentAccess {
   get?: Condition
   list?: Condition
   create?: Condition

@@ -44,7 +44,7 @@ export function followUserManagement(uid: string, onRequest: (request: UserManag
 }
 
 /** The first request that waits and isn't for another device; -1 if there is none. */
-export function placeOfNext(requests: UserManagementRequest[], ownDevice = deviceId()): number {
+function placeOfNext(requests: UserManagementRequest[], ownDevice = deviceId()): number {
   return requests.findIndex(({ actedOn, deviceId: meant }) => {
     if (actedOn) return false
     if (!meant || meant === ownDevice) return true

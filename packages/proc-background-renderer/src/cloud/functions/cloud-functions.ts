@@ -19,7 +19,7 @@ export type CloudFunction =
   | 'addMetricsEvent'
   | 'sendRTCStatsToTolvane'
 
-export interface CallOptions {
+interface CallOptions {
   method?: 'GET' | 'POST'
   query?: Record<string, string>
   headers?: Record<string, string>

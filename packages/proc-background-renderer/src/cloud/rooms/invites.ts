@@ -1,3 +1,4 @@
+import type { MailRecord } from '@orvelle/lib-ipc/contracts/types/mail-record.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
 import { getAppDistribution } from '@orvelle/lib-ipc/links/get-app-distribution.ts'
@@ -82,7 +83,7 @@ export async function sendEmailInvites(
   inviterName: string,
 ): Promise<void> {
   const template = { name: 'email_invite', data: { inviteLink, inviterName } }
-  await Promise.all(emails.map((to) => addDoc(collectionAt('mail'), { to, template, inviteID })))
+  await Promise.all(emails.map((to) => addDoc(collectionAt<MailRecord>('mail'), { to, template, inviteID })))
 }
 
 /** Invites somebody to the application rather than to a room. */
