@@ -69,6 +69,23 @@ test('without its background process the application still quits', async () => {
   expect(await application.ended).toBe(0)
 })
 
+test('a background process that hangs holds up one request to quit; a start after that is made up for', async () => {
+  const application = await startApplication()
+  await application.logged(isStarted)
+  const background = await application.page('background-renderer')
+  background.evaluate('for (;;);').catch(() => {}) // It never answers.
+  await quit(application)
+  const next = await startApplication([], application.folder)
+  expect(await next.ended).toBe(0)
+  await quit(application)
+  expect(await application.ended).toBe(0)
+
+  const successor = () => application.processes().find((line) => line.includes('scripts/start.ts'))
+  await expect.poll(successor).toBeDefined()
+  process.kill(Number.parseInt(successor()!, 10), 'SIGTERM')
+  await expect.poll(() => application.processes()).toEqual([])
+})
+
 test.each(['remote-control-process', 'background-renderer', 'settings'])(
   'a quit while the window "%s" opens ends the start, which has not failed',
   async (name) => {

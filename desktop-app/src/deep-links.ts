@@ -4,6 +4,7 @@ import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { app } from '@orvelle/shell/electron.ts'
+import { isQuitting } from './is-quitting.ts'
 import { findLink, withoutToken } from './link-text.ts'
 import { showApplication } from './show-application.ts'
 
@@ -16,13 +17,15 @@ export function handleDeepLinks(): void {
   if (ownLink) routeDeepLink(ownLink)
 
   app.on('second-instance', (event, argv) => {
+    // Whoever starts the application while it ends wants it to run again.
+    if (isQuitting()) return app.relaunch({ args: argv.slice(1) })
     const link = findLink(argv)
     if (link) {
       logger.info('Received a URL to handle from another Orvelle instance', { customUrl: withoutToken(link) })
     } else {
       logger.info('Another app instance started and exited. Bringing this one to foreground.')
     }
-    void showApplication()
+    void showApplication(logger)
     if (link) routeDeepLink(link, event)
   })
 

@@ -1,11 +1,9 @@
 import { frontendControllerClient } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
-import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-
-const logger = rootLogger.namespace('starter')
+import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
 
 /** Brings the session window to the front, or the Main Menu when there is no session. */
-export async function showApplication(): Promise<void> {
+export async function showApplication(logger: Logger): Promise<void> {
   try {
     await frontendControllerClient().showSettingsOrSharing()
   } catch (error) {

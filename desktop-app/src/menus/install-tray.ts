@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { Menu, Tray } from '@orvelle/shell/electron.ts'
 import { showApplication } from '../show-application.ts'
 import type { MenuState } from './menu-state.ts'
@@ -7,7 +8,7 @@ import { trayMenu, trayMenuKey } from './tray-menu.ts'
 /** Puts the application's icon into the desktop's tray. Throws where there is none, but the icon still waits for one. */
 export function installTray(state: MenuState): void {
   const tray = new Tray(path.join(import.meta.dirname, 'win-inactive.png'))
-  tray.on('click', () => void showApplication())
+  tray.on('click', () => void showApplication(rootLogger.namespace('menu-bar')))
   let shown = trayMenuKey(state.facts)
   state.on('changed', (facts) => {
     const key = trayMenuKey(facts)

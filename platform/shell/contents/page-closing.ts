@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { DevToolsSession } from '../engine/dev-tools.ts'
 import type { WebContents } from './web-contents.ts'
 
@@ -9,14 +10,21 @@ const askPage = `(() => {
   return event.defaultPrevented || Boolean(event.returnValue)
 })()`
 
+const answerTimeMs = 3000
+
 /** Lets the page and the application refuse to close, whoever wants it. */
 export async function askToClose(contents: WebContents): Promise<void> {
-  const session = await contents.devTools()
-  const isAsked = contents.getURL() !== '' && !contents.isCrashed()
-  let isKept = isAsked && (await session.evaluate<boolean>(askPage).catch(() => false)) // It has just ended.
+  const hangs = sleep(answerTimeMs, false, { ref: false }) // Such a page can't refuse.
+  let isKept = await Promise.race([refuses(contents), hangs])
   if (!isKept) contents.emit('closing', { preventDefault: () => (isKept = true) })
   if (isKept) contents.emit('kept')
   else contents.destroy()
+}
+
+async function refuses(contents: WebContents): Promise<boolean> {
+  const session = await contents.devTools()
+  if (contents.getURL() === '' || contents.isCrashed()) return false
+  return session.evaluate<boolean>(askPage).catch(() => false) // It has just ended.
 }
 
 /**

@@ -226,20 +226,6 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
   },
 }
 
-/** The two windows that nobody sees; the main process makes them for itself. */
-export const hiddenProcesses = {
-  'background-renderer': hiddenProcess('background-renderer'),
-  'remote-control-process': hiddenProcess('remote-control'),
-}
-
-function hiddenProcess(page: string): WindowPlan {
-  return {
-    page,
-    options: [],
-    settings: () => ({ show: false, frame: false, maximizable: false, webPreferences: unthrottled }),
-  }
-}
-
 function toast() {
   return {
     show: false,

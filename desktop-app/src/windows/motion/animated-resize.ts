@@ -39,8 +39,9 @@ export async function resizeAnimated(window: BrowserWindow, request: AnimatedRes
       await delay(stepMs)
       if (window.isDestroyed()) return
       elapsedMs = performance.now() - startedAt
+      const size = sizeOnTheWay(from, to, Math.min(1, elapsedMs / durationMs))
       const workArea = screen.getDisplayNearestPoint(centreOf(window.getBounds())).workArea
-      window.setBounds(withSize(window.getBounds(), sizeOnTheWay(from, to, elapsedMs / durationMs), workArea))
+      window.setBounds(withSize(window.getBounds(), size, workArea))
       if (center) window.center()
     }
   }
