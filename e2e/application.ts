@@ -23,6 +23,12 @@ interface StartOptions {
   env?: Record<string, string>
 }
 
+/** Those whose command line holds the text, each with its number first. */
+export function findProcesses(text: string): string[] {
+  const { stdout } = spawnSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' })
+  return stdout.split('\n').filter((line) => line.includes(text))
+}
+
 /** The application as a user starts it, with his own folders. */
 export class Application {
   readonly display: string
@@ -76,14 +82,19 @@ export class Application {
   /** Starts it and, when the test ends, ends it; a failed test leaves its logs and a picture in `results`. */
   static async start(options: StartOptions): Promise<Application> {
     const folder = options.folder ?? (await mkdtemp(path.join(tmpdir(), 'orvelle-')))
-    await rm(path.join(folder, enginePortFile), { force: true }) // The last run may have left it.
-    const application = new Application({ ...options, folder })
+    const application = await Application.launch({ ...options, folder })
     onTestFinished(async ({ task }) => {
-      if (task.result?.state === 'fail') await application.#keepEvidence(task.name)
+      if (task.result?.state === 'fail') await application.keepEvidence(task.name)
       await application.kill()
       if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     })
     return application
+  }
+
+  /** Starts it for several tests, which end it themselves. */
+  static async launch(options: StartOptions & { folder: string }): Promise<Application> {
+    await rm(path.join(options.folder, enginePortFile), { force: true }) // The last run may have left it.
+    return new Application(options)
   }
 
   get pid(): number {
@@ -117,8 +128,7 @@ export class Application {
 
   /** The processes that work for this instance; all of them know its folder. */
   processes(): string[] {
-    const { stdout } = spawnSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' })
-    return stdout.split('\n').filter((line) => line.includes(this.folder))
+    return findProcesses(this.folder)
   }
 
   async log(name = 'main.log'): Promise<string> {
@@ -128,6 +138,11 @@ export class Application {
   /** Waits for a line of its log that holds the text. */
   async logged(text: string, times = 1): Promise<void> {
     while ((await this.log()).split(text).length <= times) await this.#pause(`"${text}"`)
+  }
+
+  /** Waits until it has printed the text. */
+  async printed(text: string): Promise<void> {
+    while (!this.output.includes(text)) await this.#pause(`"${text}"`)
   }
 
   async kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<void> {
@@ -152,7 +167,8 @@ export class Application {
     await sleep(50)
   }
 
-  async #keepEvidence(test: string): Promise<void> {
+  /** Puts its logs and a picture of its screen into `results`. */
+  async keepEvidence(test: string): Promise<void> {
     const folder = path.join(results, test.replace(/[^\w-]+/g, '-'))
     await mkdir(folder, { recursive: true })
     const env = { ...process.env, DISPLAY: this.display }

@@ -1,104 +1,141 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import path from 'node:path'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
-import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
-import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
-import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
-import { Application } from './application.ts'
-import { bundleForPage } from './fixtures/bundle-for-page.ts'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { findProcesses } from './application.ts'
 import { ColouredWindow, colourAt } from './fixtures/capture/coloured-window.ts'
-import type {} from './fixtures/conference/capture-session.ts'
-import { Person } from './fixtures/services/person.ts'
+import { gatherTeam } from './fixtures/conference/gather-team.ts'
+import type { Member } from './fixtures/conference/member.ts'
 
-// The services outlive the applications for a while, so each run has its own.
-const cloudPort = 22400 + 2 * Math.floor(Math.random() * 1000)
-const conferencePort = cloudPort + 1
-const patience = { timeout: 30_000 }
-const script = await bundleForPage(`${import.meta.dirname}/fixtures/conference/capture-session.ts`)
+const patience = { timeout: 60_000 }
+const [blue, orange] = [0x3060c0, 0xf08020]
 
-interface Member {
-  person: Person
-  user: UserProfile
-  /** The background process, with its session in reach. */
-  background: Page
-  display: XDisplay
-}
+let team: Awaited<ReturnType<typeof gatherTeam>>
+let ann: Member
+let bob: Member
+let carl: Member
 
-/** Somebody with an account, at a machine with its own display. */
-async function signUp(folder: string, name: string): Promise<Member> {
-  const { display, stop } = await startVirtualDisplay()
-  onTestFinished(stop)
-  const env = {
-    ORVELLE_LOCAL_SERVICES_FOLDER: path.join(folder, 'services'),
-    ORVELLE_CONFERENCE_PORT: String(conferencePort),
-  }
-  const application = await Application.start({ display, folder: path.join(folder, name), cloudPort, env })
-  const person = await Person.at(application)
-  const background = await application.page('background-renderer')
-  await background.evaluate(script)
-  const user = await person.do(
-    (name) => services.auth.signUpWithEmail(`${name}@example.com`, `${name} has a secret`, name),
-    name,
-  )
-  return { person, user, background, display: await XDisplay.open(display) }
-}
-
-/** Makes a room of the first member's, with the other in it. */
-async function makeRoom({ person, user }: Member, guest: Member) {
-  const room = await person.do((user) => services.cloud.createOrvelle(user, 'Kitchen'), user)
-  const invite = await person.do(([room, user]) => services.cloud.generateOrvelleInvite(room, user), [
-    room,
-    user,
-  ] as const)
-  await guest.person.do(([invite, user]) => services.cloud.applyOrvelleInvite(invite, user), [
-    invite,
-    guest.user,
-  ] as const)
-  return room
-}
-
-async function join({ person, user, background }: Member, room: Awaited<ReturnType<typeof makeRoom>>): Promise<string> {
-  const place = await person.do(([user, room]) => services.configuration.getVideoServerConfig(user, room, 'stable'), [
-    user,
-    room,
-  ] as const)
-  return background.evaluate(([room, user, place]) => session.join(room, user, place), [room, user, place] as const)
-}
-
-const membersSeenBy =
-  ({ background }: Member) =>
-  () =>
-    background.evaluate(() => [...session.members])
-
-/** The colour in the middle of a display, without the little that a video changes. */
-const colourSeenBy =
-  ({ display }: Member) =>
-  async () => {
-    const colour = await colourAt(display, 400, 400)
-    return [colour >> 16, (colour >> 8) & 255, colour & 255].map((part) => Math.round(part / 16))
-  }
-
-test('a member sees the windows that another one shares, also after a rejoin', async () => {
-  const folder = await mkdtemp(path.join(tmpdir(), 'orvelle-conference-'))
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
-  const [ann, bob] = await Promise.all([signUp(folder, 'ann'), signUp(folder, 'bob')])
-  const room = await makeRoom(ann, bob)
-  const annsId = await join(ann, room)
-  const shared = await ColouredWindow.open(ann.display, { x: 100, y: 100, width: 800, height: 600, color: 0x3060c0 })
-  await ann.background.evaluate((id) => session.share(id), shared.id)
-
-  for (const color of [0xc02010, 0x20a040]) {
-    const bobsId = await join(bob, room)
-    await expect.poll(membersSeenBy(ann), patience).toEqual([bobsId])
-    await expect.poll(membersSeenBy(bob), patience).toEqual([annsId])
-    await bob.background.evaluate(([sharer, id]) => session.show(sharer, id), [annsId, shared.id] as const)
-    await expect.poll(colourSeenBy(bob), patience).toEqual([3, 6, 12])
-    shared.fill(color)
-    await expect.poll(colourSeenBy(bob), patience).not.toEqual([3, 6, 12])
-    shared.fill(0x3060c0)
-    await bob.background.evaluate(() => session.conference.leave())
-    await expect.poll(membersSeenBy(ann), patience).toEqual([])
-  }
+beforeAll(async () => {
+  team = await gatherTeam('ann', 'bob', 'carl')
+  ;[ann, bob, carl] = team.members as [Member, Member, Member]
 }, 180_000)
+
+/** Whatever has happened, a leave turns everything off. */
+afterEach(async ({ task }) => {
+  for (const { application } of task.result?.state === 'fail' ? team.members : []) {
+    await application.keepEvidence(`${task.name} ${path.basename(application.folder)}`)
+  }
+  for (const member of team.members) member.signal('SIGCONT') // Or nobody could ask it to leave.
+  const stillOn = await Promise.all(team.members.map((member) => member.leave()))
+  expect(stillOn.flat()).toEqual([])
+})
+
+afterAll(() => team?.end())
+
+const join = (...members: Member[]) => Promise.all(members.map((member) => member.join(team.room)))
+
+/** Waits until a member hears these others, and sees those through their cameras. */
+const expectPerceived = (member: Member, heard: string[], seen: string[] = []) =>
+  expect.poll(() => member.inWindow(() => media.perceived()), patience).toEqual({ heard, seen })
+
+/** A window of Ann's with a box in it. */
+const openWindow = () =>
+  ColouredWindow.open(ann.display, { x: 100, y: 100, width: 800, height: 600, color: blue }, [
+    { x: 300, y: 200, width: 40, height: 40, color: orange },
+  ])
+
+/** Waits until a member sees Ann's window to the pixel, but for what coding changes. */
+async function expectShown({ display }: Member): Promise<void> {
+  const points = [
+    [56, 91, blue],
+    [353, 292, blue],
+    [357, 292, orange],
+    [392, 327, orange],
+    [397, 332, blue],
+  ] as const
+  const differences = async () => {
+    const seen = await Promise.all(points.map(([left, top]) => colourAt(display, left, top)))
+    return seen.map((colour, index) => distance(colour, points[index]![2]))
+  }
+  await expect.poll(async () => Math.max(...(await differences())), patience).toBeLessThan(24)
+}
+
+const distance = (one: number, other: number) =>
+  Math.max(...[0, 8, 16].map((shift) => Math.abs(((one >> shift) & 255) - ((other >> shift) & 255))))
+
+test('two members hear, see and show each other, also after a change of devices and a rejoin', async () => {
+  await join(ann, bob)
+  await Promise.all([expectPerceived(ann, ['bob']), expectPerceived(bob, ['ann'])])
+  const shared = await openWindow()
+  await ann.share(shared)
+  await bob.show(ann, shared)
+  await expectShown(bob)
+
+  await ann.inSession(() => session.conferences.muteAudio())
+  await expectPerceived(bob, [])
+  const [first] = await ann.mediaInUse()
+  await ann.changeMicrophone()
+  await ann.turnCameraOn()
+  await expectPerceived(bob, [], ['ann'])
+  expect(await ann.mediaInUse()).not.toContain(first)
+  await ann.inSession(() => session.conferences.unmuteAudio())
+  await expectPerceived(bob, ['ann'], ['ann'])
+
+  expect(await bob.leave()).toEqual([])
+  await expectPerceived(ann, [])
+  await join(bob)
+  await bob.show(ann, shared)
+  await Promise.all([expectPerceived(ann, ['bob']), expectPerceived(bob, ['ann'], ['ann']), expectShown(bob)])
+}, 300_000)
+
+test('a third member comes and goes', async () => {
+  await join(ann, bob)
+  await ann.turnCameraOn()
+  const shared = await openWindow()
+  await ann.share(shared)
+  await expectPerceived(bob, ['ann'], ['ann'])
+  await expect.poll(() => bob.isDirect(), patience).toBe(true)
+
+  await join(carl)
+  await Promise.all([bob.show(ann, shared), carl.show(ann, shared)])
+  await Promise.all([
+    expectPerceived(ann, ['bob', 'carl']),
+    expectPerceived(bob, ['ann', 'carl'], ['ann']),
+    expectPerceived(carl, ['ann', 'bob'], ['ann']),
+    expectShown(bob),
+    expectShown(carl),
+  ])
+  expect(await bob.isDirect()).toBe(false)
+
+  expect(await carl.leave()).toEqual([])
+  await expect.poll(() => bob.isDirect(), patience).toBe(true)
+  await expectPerceived(bob, ['ann'], ['ann'])
+  shared.fill(orange)
+  await expect.poll(() => colourAt(bob.display, 60, 100).then((colour) => distance(colour, orange))).toBeLessThan(24)
+}, 300_000)
+
+test('a member whose machine stands still for a moment stays; after a while he is gone, and can come back', async () => {
+  await join(ann, bob)
+  await Promise.all([expectPerceived(ann, ['bob']), expectPerceived(bob, ['ann'])])
+  bob.signal('SIGSTOP')
+  await expectPerceived(ann, [])
+  bob.signal('SIGCONT')
+  await Promise.all([expectPerceived(ann, ['bob']), expectPerceived(bob, ['ann'])])
+
+  bob.signal('SIGSTOP')
+  await expect.poll(() => ann.inSession(() => session.hasMembers()), patience).toBe(false)
+  bob.signal('SIGCONT')
+  await expect.poll(() => bob.inSession(() => session.state), patience).toBe('lost')
+  expect(await bob.leave()).toEqual([])
+  await join(bob)
+  await Promise.all([expectPerceived(ann, ['bob']), expectPerceived(bob, ['ann'])])
+}, 300_000)
+
+test('a lost server ends the session, and the next one finds it again', async () => {
+  await join(ann, bob)
+  for (const server of findProcesses(`--port=${team.conferencePort}`)) process.kill(parseInt(server), 'SIGKILL')
+  for (const member of [ann, bob]) {
+    await expect.poll(() => member.inSession(() => session.state), patience).toBe('lost')
+    expect(await member.leave()).toEqual([])
+  }
+  await join(ann, bob)
+  await Promise.all([expectPerceived(ann, ['bob']), expectPerceived(bob, ['ann'])])
+}, 300_000)

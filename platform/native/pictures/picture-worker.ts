@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
 /** Work on the desktop's pictures, on a thread of its own. The worker ends at the order "end". */
@@ -6,8 +7,9 @@ export class PictureWorker<Order extends { name: string }, Answer> {
   readonly #hasEnded: Promise<unknown>
 
   constructor(file: URL, workerData: unknown, onAnswer: (answer: Answer) => void) {
+    const name = path.basename(file.pathname, '-worker.ts') // As the system's tools list the thread.
     // Shared memory is handed to the display as a file, which closes it; Node would close its number once more.
-    this.#worker = new Worker(file, { workerData, trackUnmanagedFds: false, stderr: true })
+    this.#worker = new Worker(file, { name, workerData, trackUnmanagedFds: false, stderr: true })
     this.#worker.stderr.on('data', (text) => console.warn(String(text).trimEnd())) // For the log.
     this.#worker.on('message', onAnswer)
     this.#worker.on('error', (error) => console.error('The desktop is no longer captured or drawn on', error))
