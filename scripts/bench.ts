@@ -15,6 +15,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   ipc: async () => (await import('@orvelle/shell/bench/ipc.ts')).benchIpc(),
   window: async () => (await import('@orvelle/shell/bench/window.ts')).benchWindow(),
   start: async () => (await import('@orvelle/shell/bench/start.ts')).benchStart(),
+  application: async () => (await import('@orvelle/e2e/bench/application-start.ts')).benchApplicationStart(),
   rpc: async () => (await import('@orvelle/e2e/bench/rpc.ts')).benchRpc(),
   conference: async () => (await import('@orvelle/e2e/bench/conference.ts')).benchConference(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),

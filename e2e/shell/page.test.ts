@@ -55,3 +55,12 @@ test('a hidden page works at full speed and has the camera without a question', 
   expect([await permission('camera'), await permission('microphone')]).toEqual(['granted', 'granted'])
   window.destroy()
 })
+
+test('the application can use a page as its user does', async () => {
+  const { window, run } = await open({ frame: false })
+  await expect.poll(() => run('document.hasFocus()')).toBe(true)
+  await run(`document.querySelector('textarea').focus()`)
+  for (const keyCode of ['h', 'i']) window.webContents.sendInputEvent({ type: 'char', keyCode })
+  await expect.poll(() => run(`document.querySelector('textarea').value`)).toBe('hi')
+  window.destroy()
+})

@@ -42,5 +42,5 @@ export type Checked = [
   Fits<typeof ownApp, Electron.App, 'commandLine'>,
   Fits<typeof ownScreen, Electron.Screen>,
   Fits<OwnBrowserWindow, Electron.BrowserWindow, 'webContents'>,
-  Fits<OwnWebContents, Electron.WebContents, 'capturePage' | 'ipc' | 'postMessage'>,
+  Fits<OwnWebContents, Electron.WebContents, 'ipc' | 'postMessage'>,
 ]

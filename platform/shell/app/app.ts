@@ -84,10 +84,6 @@ class App extends EventEmitter {
     return true
   }
 
-  hasSingleInstanceLock(): boolean {
-    return this.#lock !== undefined
-  }
-
   /** Asks whoever listens, and then each window; everybody can refuse. */
   quit(): void {
     if (!this.#isQuitting) void this.#quit()

@@ -13,18 +13,6 @@ export class CommandLine {
     this.#switches.set(name, value)
   }
 
-  hasSwitch(name: string): boolean {
-    return this.#switches.has(name)
-  }
-
-  getSwitchValue(name: string): string {
-    return this.#switches.get(name) ?? ''
-  }
-
-  removeSwitch(name: string): void {
-    this.#switches.delete(name)
-  }
-
   toArguments(): string[] {
     return [...this.#switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   }

@@ -10,6 +10,18 @@ import { PaintWatch } from './paint-watch.ts'
 const rounds = 7
 const program = path.join(import.meta.dirname, 'start-one-window.ts')
 
+/** The milliseconds until the smallest application has painted its window. */
+export async function timeShellStart(watch: PaintWatch, folder: string): Promise<number> {
+  let shell!: ChildProcess
+  const time = await watch.time((query) => {
+    shell = spawn(process.execPath, [program, folder, watch.page, query], { stdio: 'inherit' })
+  })
+  const ended = once(shell, 'exit')
+  shell.kill()
+  await ended
+  return time
+}
+
 /** The command until its first window has been painted, against bare Chromium with the same page. */
 export async function benchStart(): Promise<Figure[]> {
   const watch = await PaintWatch.open()
@@ -17,13 +29,7 @@ export async function benchStart(): Promise<Figure[]> {
   const bare = new BareEngine()
   const [times, bareTimes]: [number[], number[]] = [[], []]
   for (let round = 0; round < rounds; round++) {
-    let shell!: ChildProcess
-    const time = await watch.time((query) => {
-      shell = spawn(process.execPath, [program, folder, watch.page, query], { stdio: 'inherit' })
-    })
-    const ended = once(shell, 'exit')
-    shell.kill()
-    await ended
+    const time = await timeShellStart(watch, folder)
     const bareTime = await watch.time((query) => bare.start([watch.origin + query]))
     await bare.stop()
     // The first ones make their profiles.

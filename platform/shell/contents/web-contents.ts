@@ -10,7 +10,6 @@ import { PageMessages } from '../messages/page-messages.ts'
 import type { CaptionButtons } from '../page/draw-caption-buttons.ts'
 import { pageScript } from '../page/page-script.ts'
 import { pagesOrigin } from '../pages.ts'
-import { nativeImage, type NativeImage } from '../parts/native-image.ts'
 import { focusedWindow } from '../windows/focus.ts'
 import { allContents } from './all-contents.ts'
 import { answerPauses } from './answer-pauses.ts'
@@ -110,11 +109,6 @@ export class WebContents extends EventEmitter {
     return (await this.devTools()).evaluate(code, { userGesture })
   }
 
-  async capturePage(): Promise<NativeImage> {
-    const { data } = await (await this.devTools()).send('Page.captureScreenshot', { format: 'png' })
-    return nativeImage.createFromBuffer(Buffer.from(data, 'base64'))
-  }
-
   getZoomFactor(): number {
     return this.#zoomFactor
   }
@@ -123,10 +117,6 @@ export class WebContents extends EventEmitter {
     if (factor === this.#zoomFactor) return
     this.#zoomFactor = factor
     void this.#order((session) => setPageZoom(session, factor))
-  }
-
-  getZoomLevel(): number {
-    return Math.log(this.#zoomFactor) / Math.log(zoomStep)
   }
 
   setZoomLevel(level: number): void {
@@ -205,6 +195,7 @@ export class WebContents extends EventEmitter {
   end(): void {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
+    this.closeDevTools()
     for (const end of this.#ends) end()
     this.#messages.disconnect()
     this.#navigation.abort()
@@ -247,11 +238,8 @@ export class WebContents extends EventEmitter {
   }
 
   async #findProcess({ tab }: PageTarget): Promise<void> {
-    const id = await tab
-    if (id)
-      this.#processId = await runtime()
-        .engine.processOf(id)
-        .catch(() => 0) // The page has gone.
+    const found = tab?.then((id) => runtime().engine.processOf(id))
+    this.#processId = (await found?.catch(() => 0)) ?? 0 // The page has gone.
   }
 
   #crashed(details: CrashDetails): void {

@@ -106,9 +106,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     ])
   }
 
-  /**
-   * Opens a window with an empty page. One at a time: nothing but the order tells whose page arrives.
-   */
+  /** Opens a window with an empty page. One at a time: nothing but the order tells whose page arrives. */
   async openWindow(isTransparent: boolean): Promise<PageTarget> {
     const maker = await this.#extension(isTransparent ? 'transparent-windows' : 'plain-windows')
     const arrival = this.#expect('page')
@@ -188,18 +186,19 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   #attached({ sessionId, targetInfo: { targetId, type, openerId } }: Protocol.Target.AttachedToTargetEvent): void {
     const session = this.devTools.session(sessionId)
     const target = { id: targetId, session }
-    const begin = () => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}) // It has gone already.
+    const hasGone = () => {} // Then there is nothing left to tell it.
+    const begin = () => session.send('Runtime.runIfWaitingForDebugger').catch(hasGone)
     const isPage = type === 'page' || type === 'app'
     const isOwn = type === 'app' || (type === 'page' && !openerId)
-    if (isOwn && this.#arrive('page', target)) return void begin()
     if (isPage) {
-      // Nobody asked for this window. It may not wait either: its process can be that of another page.
+      // A window that nobody asked for closes. It may not wait either: its process can be that of another page.
+      if (!isOwn || !this.#arrive('page', target)) this.closeTarget(targetId).catch(hasGone)
       void begin()
-      return void this.closeTarget(targetId)
+      return
     }
     // An extension says its name once its script runs.
     session.once('Runtime.consoleAPICalled', ({ args }) => this.#arrive(String(args[0]?.value), target))
-    void session.send('Runtime.enable').then(begin)
+    session.send('Runtime.enable').then(begin, hasGone)
   }
 
   /** Loads one of the extensions that make windows, at first use. */

@@ -23,13 +23,6 @@ export class IpcMain extends EventEmitter {
     this.#handlers.set(channel, handler)
   }
 
-  handleOnce(channel: string, handler: Handler): void {
-    this.handle(channel, (event, ...args) => {
-      this.removeHandler(channel)
-      return handler(event, ...args)
-    })
-  }
-
   removeHandler(channel: string): void {
     this.#handlers.delete(channel)
   }

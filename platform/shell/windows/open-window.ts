@@ -14,15 +14,15 @@ let lastOpening: Promise<unknown> = Promise.resolve()
 let spare: Promise<OpenedWindow> | undefined
 
 export function openWindow({ isTransparent }: { isTransparent: boolean }): Promise<OpenedWindow> {
-  if (isTransparent || !spare) return open(isTransparent)
-  const window = spare
-  spare = undefined
+  if (isTransparent) return open(isTransparent)
+  const window = spare ?? open(isTransparent)
+  openSpareWindow()
   return window
 }
 
 /** Opens the next plain window before anyone asks for it: the engine needs longer for it than for most pages. */
 export function openSpareWindow(): void {
-  spare ??= open(false)
+  spare = open(false)
 }
 
 /** One after the other, since only the order tells which page and which window of the desktop belong together. */
@@ -31,14 +31,12 @@ function open(isTransparent: boolean): Promise<OpenedWindow> {
   const opening = lastOpening.then(async () => {
     const appeared = nextWindow(x, /^crx_/).then(async (id) => {
       const window = new XWindow(x, id)
-      window.setManaged(false) // The window manager would only see it come and go.
       await once(window, 'appeared')
       return window
     })
     const target = await engine.openWindow(isTransparent)
     const window = await appeared
     window.withdraw()
-    window.setManaged(true)
     return { window, target }
   })
   lastOpening = opening.catch(() => {}) // Whoever wants the window hears of it.

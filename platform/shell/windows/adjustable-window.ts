@@ -1,0 +1,128 @@
+import type { Rectangle, Size } from 'electron'
+import { screen } from '../screen/screen.ts'
+import { DesktopWindow } from './desktop-window.ts'
+import type { WindowSettings } from './window-settings.ts'
+
+/** A window whose looks, limits and level can be changed at any time. */
+export class AdjustableWindow extends DesktopWindow {
+  getTitle(): string {
+    return this.settings.title
+  }
+
+  setTitle(title: string): void {
+    this.settings.title = title
+    this.change((window) => window.setTitle(title))
+  }
+
+  getSize(): [width: number, height: number] {
+    const { width, height } = this.getBounds()
+    return [width, height]
+  }
+
+  setPosition(x: number, y: number): void {
+    this.setBounds({ x, y })
+  }
+
+  center(): void {
+    const bounds = this.getBounds()
+    const { workArea } = screen.getDisplayMatching(bounds)
+    const x = Math.round(workArea.x + (workArea.width - bounds.width) / 2)
+    const y = Math.round(workArea.y + (workArea.height - bounds.height) / 2)
+    this.setPosition(x, y)
+  }
+
+  getMinimumSize(): [width: number, height: number] {
+    const { width, height } = this.settings.minimum
+    return [width, height]
+  }
+
+  setMinimumSize(width: number, height: number): void {
+    this.#limit({ minimum: { width, height } })
+  }
+
+  getMaximumSize(): [width: number, height: number] {
+    const { width, height } = this.settings.maximum
+    return [width, height]
+  }
+
+  setMaximumSize(width: number, height: number): void {
+    this.#limit({ maximum: { width, height } })
+  }
+
+  setAspectRatio(aspectRatio: number, aspectExempt: Size = { width: 0, height: 0 }): void {
+    this.#limit({ aspectRatio, aspectExempt })
+  }
+
+  isResizable(): boolean {
+    return this.settings.isResizable
+  }
+
+  setResizable(isResizable: boolean): void {
+    this.#limit({ isResizable })
+    this.fitEdges()
+  }
+
+  isMovable(): boolean {
+    return this.settings.isMovable
+  }
+
+  isMaximizable(): boolean {
+    return this.settings.isMaximizable
+  }
+
+  setMaximizable(isMaximizable: boolean): void {
+    this.settings.isMaximizable = isMaximizable
+  }
+
+  isAlwaysOnTop(): boolean {
+    return this.settings.level !== 'normal'
+  }
+
+  /** On the upper of the two levels above ordinary windows. */
+  isPopup(): boolean {
+    return this.settings.level === 'pop-up-menu' && this.isVisible()
+  }
+
+  setAlwaysOnTop(isOnTop: boolean, level = 'floating'): void {
+    this.settings.level = !isOnTop ? 'normal' : level === 'pop-up-menu' ? 'pop-up-menu' : 'floating'
+    this.change((window) => window.setState('_NET_WM_STATE_ABOVE', isOnTop))
+  }
+
+  moveTop(): void {
+    this.change((window) => window.raise())
+  }
+
+  moveAbove(mediaSourceId: string): void {
+    this.change((window) => window.raise(Number(mediaSourceId.split(':')[1])))
+  }
+
+  getOpacity(): number {
+    return this.settings.opacity
+  }
+
+  setOpacity(opacity: number): void {
+    this.settings.opacity = Math.min(1, Math.max(0, opacity))
+    this.change((window) => window.setOpacity(this.settings.opacity))
+  }
+
+  setHasShadow(hasShadow: boolean): void {
+    this.settings.hasShadow = hasShadow
+    this.change((window) => window.setShadow(hasShadow))
+  }
+
+  setIgnoreMouseEvents(isClickThrough: boolean): void {
+    this.settings.isClickThrough = isClickThrough
+    this.change((window) => window.setClickThrough(isClickThrough))
+    void this.hideSheet()
+  }
+
+  setShape(shape: readonly Rectangle[]): void {
+    this.settings.shape = shape
+    this.change((window) => window.setShape(shape))
+  }
+
+  #limit(limits: Partial<WindowSettings>): void {
+    Object.assign(this.settings, limits)
+    this.change((window) => window.setSizeLimits(this.settings))
+  }
+}
