@@ -22,7 +22,7 @@ const kinds = [
 test('values arrive as they were sent, in order, and what can not travel fails at the sender', async () => {
   const value = {
     map: new Map<unknown, unknown>([[1, { deep: [null, undefined] }]]),
-    bytes: new Uint8Array([0, 255]),
+    bytes: Buffer.from([0, 255]), // As the main process has byte arrays.
     date: new Date(5),
     absent: undefined,
     none: null,

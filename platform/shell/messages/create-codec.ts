@@ -32,7 +32,6 @@ export function createCodec({ Packr, addExtension }: MessagePack): Codec {
   })
   return {
     encode: (value) => packr.pack(value) as Uint8Array<ArrayBuffer>,
-    // Byte arrays are cut from the message and of its own kind, which in Node is a Buffer.
-    decode: ({ buffer, byteOffset, byteLength }) => packr.unpack(new Uint8Array(buffer, byteOffset, byteLength)),
+    decode: (bytes) => packr.unpack(bytes),
   }
 }
