@@ -13,7 +13,10 @@ export interface VirtualDisplay {
 
 /** Starts an X display in memory, with a window manager and a compositor, on a free number. */
 export async function startVirtualDisplay({ size = '1600x900' } = {}): Promise<VirtualDisplay> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+  // It ends with this process, however that ends; the others end with the display.
+  const endsWithUs = ['--pdeathsig', 'TERM']
+  const command = ['Xvfb', '-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp']
+  const server = spawn('setpriv', [...endsWithUs, ...command], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   const number = await Promise.race([
