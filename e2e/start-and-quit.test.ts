@@ -40,6 +40,7 @@ test('when the main process is killed, nothing of the browser is left a second l
 
 test('a second start hands its link to the first, also before that one is ready, and leaves', async () => {
   const first = await startApplication()
+  await first.logged('Creating native service') // It is the first by now, and far from ready.
   for (const link of ['orvelle://invite/host/room/early', 'orvelle://auth/secret-token']) {
     const second = await startApplication([link], first.folder)
     expect(await second.ended).toBe(0)

@@ -60,6 +60,7 @@ test('the user moves and resizes a window without a frame, and closes it unless 
   const window = await open({ titleBarStyle: 'hidden', titleBarOverlay: { color: '#303030' } }, 'untitled.html')
   expect(window.getTitle()).toBe('Orvelle')
   await expect.poll(() => window.isFocused()).toBe(true)
+  await expect.poll(() => colourAt(500, 400)).toBe('ffcc00') // Before that a click goes nowhere.
   await hands.drag([500, 220], [440, 190])
   await expect.poll(() => window.getBounds()).toEqual({ ...bounds, x: 240, y: 170 })
   await hands.drag([739, 469], [789, 509])

@@ -7,6 +7,7 @@ type Events = ProtocolMapping.Events
 
 interface Pending {
   method: string
+  sessionId: string | undefined
   resolve(result: unknown): void
   reject(error: Error): void
 }
@@ -38,6 +39,12 @@ export class DevTools {
     this.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       const session = this.#sessions.get(sessionId)
       this.#sessions.delete(sessionId)
+      // The engine answers no command that its target didn't live to carry out.
+      for (const [id, { method, sessionId: asked, reject }] of this.#pending) {
+        if (asked !== sessionId) continue
+        this.#pending.delete(id)
+        reject(new Error(`${method}: its target has gone`))
+      }
       session?.events.emit('ended')
     })
   }
@@ -63,7 +70,7 @@ export class DevTools {
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
       if (this.#toEngine.destroyed) return reject(new Error(`The engine has ended: ${method}`))
-      this.#pending.set(id, { method, resolve, reject })
+      this.#pending.set(id, { method, sessionId, resolve, reject })
       this.#toEngine.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
     })
   }

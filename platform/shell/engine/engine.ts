@@ -210,6 +210,8 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
       const loaded = this.devTools.browser.send('Extensions.loadUnpacked', { path: folder })
       extension = loaded.then(() => running)
       this.#extensions.set(name, extension)
+      const forget = () => this.#extensions.delete(name)
+      extension.then(({ session }) => session.events.once('ended', forget), forget)
     }
     return extension
   }
