@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { findProcesses } from './application.ts'
-import { ColouredWindow, colourAt } from './fixtures/capture/coloured-window.ts'
+import { ColouredWindow, colourAt, colourDistance } from './fixtures/capture/coloured-window.ts'
 import { gatherTeam } from './fixtures/conference/gather-team.ts'
 import type { Member } from './fixtures/conference/member.ts'
 
@@ -53,13 +53,10 @@ async function expectShown({ display }: Member): Promise<void> {
   ] as const
   const differences = async () => {
     const seen = await Promise.all(points.map(([left, top]) => colourAt(display, left, top)))
-    return seen.map((colour, index) => distance(colour, points[index]![2]))
+    return seen.map((colour, index) => colourDistance(colour, points[index]![2]))
   }
   await expect.poll(async () => Math.max(...(await differences())), patience).toBeLessThan(24)
 }
-
-const distance = (one: number, other: number) =>
-  Math.max(...[0, 8, 16].map((shift) => Math.abs(((one >> shift) & 255) - ((other >> shift) & 255))))
 
 test('two members hear, see and show each other, also after a change of devices and a rejoin', async () => {
   await join(ann, bob)
@@ -109,7 +106,9 @@ test('a third member comes and goes', async () => {
   await expect.poll(() => bob.isDirect(), patience).toBe(true)
   await expectPerceived(bob, ['ann'], ['ann'])
   shared.fill(orange)
-  await expect.poll(() => colourAt(bob.display, 60, 100).then((colour) => distance(colour, orange))).toBeLessThan(24)
+  await expect
+    .poll(() => colourAt(bob.display, 60, 100).then((colour) => colourDistance(colour, orange)))
+    .toBeLessThan(24)
 }, 300_000)
 
 test('a member whose machine stands still for a moment stays; after a while he is gone, and can come back', async () => {

@@ -58,7 +58,9 @@ export function listenToConference(conference: Conference, listeners: TrackedLis
   listeners.add(jitsiConference, 'conference.dataChannelClosed', () => {
     // The server closes it for whoever is alone.
     if (jitsiConference.getParticipantCount() === 1) {
-      logger.error('Data channel closed. Skipping fail handler because we are the last participant.')
+      logger.error(
+        'Data channel closed. Skipping fail handler because we are the last participant, or in the joining state.',
+      )
     } else logger.error('Data channel closed suddenly.', { [errorTrackingKey]: true })
   })
 }

@@ -75,6 +75,16 @@ export const signallingAdaptations: Record<string, Edit[]> = {
             if (removeSsrcInfo.length) {`,
     },
   ],
+  'a direct connection takes over once the bridge has brought the first pictures': [
+    {
+      file: conference,
+      find: `        const jid = peer.getJid();
+        if (userLeftEvent) {`,
+      replace: `        const jid = peer.getJid();
+        if (this.deferredStartP2PTask) return;
+        if (this.backToP2PDelay > 0) {`,
+    },
+  ],
   'no direct connection is begun after the leave': [
     {
       file: conference,
