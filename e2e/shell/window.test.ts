@@ -23,6 +23,9 @@ async function colourAt(left: number, top: number): Promise<string> {
   return data.readUIntLE(0, 3).toString(16).padStart(6, '0')
 }
 
+/** Only then does a hand on the window reach it. */
+const shown = () => expect.poll(() => colourAt(500, 300)).toBe('ffcc00')
+
 test('a window is where it was asked for, within its limits, and tells its steps and their end', async () => {
   const window = await open({ minWidth: 200, minHeight: 100, maxWidth: 900 })
   await expect.poll(() => window.isFocused()).toBe(true)
@@ -60,7 +63,7 @@ test('the user moves and resizes a window without a frame, and closes it unless 
   const window = await open({ titleBarStyle: 'hidden', titleBarOverlay: { color: '#303030' } }, 'untitled.html')
   expect(window.getTitle()).toBe('Orvelle')
   await expect.poll(() => window.isFocused()).toBe(true)
-  await expect.poll(() => colourAt(500, 400)).toBe('ffcc00') // Before that a click goes nowhere.
+  await shown()
   await hands.drag([500, 220], [440, 190])
   await expect.poll(() => window.getBounds()).toEqual({ ...bounds, x: 240, y: 170 })
   await hands.drag([739, 469], [789, 509])
@@ -129,6 +132,7 @@ test('the ratio of a window holds while the user resizes it, but for the exempt 
   const window = await open()
   window.setAspectRatio(2, { width: 100, height: 0 })
   await expect.poll(() => window.isFocused()).toBe(true)
+  await shown()
   await hands.drag([799, 350], [899, 350])
   await expect.poll(() => window.getBounds().width).toBeGreaterThan(500)
   await expect.poll(() => (window.getBounds().width - 100) / window.getBounds().height).toBeCloseTo(2, 1)
