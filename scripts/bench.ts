@@ -29,9 +29,13 @@ await useDisplay()
 const figures: Figure[] = []
 for (const name of names.length > 0 ? names : Object.keys(benchmarks)) figures.push(...(await benchmarks[name]!()))
 
-if (process.argv.includes('--json')) {
-  console.log(JSON.stringify(Object.fromEntries(figures.map(({ name, ...figure }) => [name, figure])), null, 2))
-} else {
-  console.table(Object.fromEntries(figures.map(({ name, ...figure }) => [name, figure])))
-}
+const round = (value: number) => Number(value.toPrecision(3))
+const table = Object.fromEntries(
+  figures.map(({ name, value, unit, baseline, ratio }) => [
+    name,
+    { value: round(value), unit, baseline: round(baseline), ratio: round(ratio) },
+  ]),
+)
+if (process.argv.includes('--json')) console.log(JSON.stringify(table, null, 2))
+else console.table(table)
 process.exit()

@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { RequestListener, ServerResponse } from 'node:http'
 import path from 'node:path'
+import { pipeline } from 'node:stream'
 
 /** Where every page of the application lives, whatever port an instance got: storage belongs to the origin. */
 export const pagesOrigin = 'http://orvelle.localhost'
@@ -50,10 +51,11 @@ export async function serveFile(folder: string, address: string, response: Serve
   response.writeHead(200, {
     'content-type': contentTypes[path.extname(file!).toLowerCase()] ?? 'application/octet-stream',
     'content-length': found.size,
-    'cache-control': 'no-cache',
+    // Built files are named by their content, so the engine may keep them, compiled, from one start to the next.
+    'cache-control': address.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
     'last-modified': found.mtime.toUTCString(),
   })
-  createReadStream(file!).pipe(response)
+  pipeline(createReadStream(file!), response, () => {}) // A file that has just gone ends the answer early.
 }
 
 function fileOf(folder: string, address: string): string | undefined {

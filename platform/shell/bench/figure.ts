@@ -9,8 +9,7 @@ export interface Figure {
 
 export function figure(name: string, times: readonly number[], bareTimes: readonly number[]): Figure {
   const [value, baseline] = [median(times), median(bareTimes)]
-  return { name, value: round(value), unit: 'ms', baseline: round(baseline), ratio: round(value / baseline) }
+  return { name, value, unit: 'ms', baseline, ratio: value / baseline }
 }
 
 const median = (times: readonly number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
-const round = (value: number) => Math.round(value * 100) / 100

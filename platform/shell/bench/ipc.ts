@@ -6,13 +6,17 @@ import { pagesOrigin, servePages } from '../pages.ts'
 import { figure, type Figure } from './figure.ts'
 import { readyShell } from './ready-shell.ts'
 
-/** Runs in the page: the times of so many questions, each asked when the last one was answered. */
+/**
+ * Runs in the page: the times of so many questions, each asked when the last one was answered. The page's clock is too
+ * coarse for a single quick one, so each time is the mean of a few.
+ */
 const timeEach = `async (count, ask) => {
   const times = []
-  for (let i = 0; i < count; i++) {
+  const together = count > 100 ? 10 : 1
+  for (let i = 0; i < count; i += together) {
     const start = performance.now()
-    await ask(i)
-    times.push(performance.now() - start)
+    for (let j = 0; j < together; j++) await ask(i + j)
+    times.push((performance.now() - start) / together)
   }
   return times
 }`
