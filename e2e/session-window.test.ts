@@ -75,7 +75,7 @@ test('two session windows see and hear each other, and leave nothing on', async 
     await avSession.gallery().changeCamera(await avSession.lastDevice('videoinput'))
   })
   await expect.poll(() => frames(bob), patience).toBeGreaterThan(0)
-  expect(await inUse(ann)).toEqual(['Fake Audio Input 2', 'fake_device_1', 'graph at 16000 Hz'])
+  await expect.poll(() => inUse(ann), patience).toEqual(['Fake Audio Input 2', 'fake_device_1', 'graph at 16000 Hz'])
 
   await ann.background.evaluate(() => avSession.leave())
   await expect.poll(() => inUse(ann), patience).toEqual([])

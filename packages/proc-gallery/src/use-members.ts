@@ -20,6 +20,7 @@ export function useMembers(backend: AVBackendHost) {
   const speaking = new Set<string>()
 
   async function refresh() {
+    await undefined // Who leaves is still listed while the end of the tracks is told.
     const participants = await backend.getCurrentParticipants()
     members.value = participants.map(({ participantId: id, name, photo, isLocal }) => {
       const video = backend.getMediaStream(id, 'video')

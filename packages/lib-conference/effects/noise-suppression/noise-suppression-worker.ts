@@ -12,6 +12,7 @@ declare function registerProcessor(
 
 class NoiseSuppressionWorker extends AudioWorkletProcessor {
   readonly #blocks: BlockDenoiser
+  #hasStarted = false
 
   constructor({ processorOptions }: { processorOptions: { denoiser: WebAssembly.Module } }) {
     super()
@@ -21,11 +22,12 @@ class NoiseSuppressionWorker extends AudioWorkletProcessor {
     this.#blocks = new BlockDenoiser(denoise, (metrics) => this.port.postMessage(metrics))
   }
 
-  /** False ends it: once it is disconnected there is no channel. */
+  /** False ends it for good. There is no channel once it is disconnected, but neither before the microphone's first sound. */
   process(inputs: Float32Array[][], outputs: Float32Array[][]): boolean {
     const input = inputs[0]?.[0]
     const output = outputs[0]?.[0]
-    if (!input || !output) return false
+    if (!input || !output) return !this.#hasStarted
+    this.#hasStarted = true
     this.#blocks.process(input, output)
     return true
   }
