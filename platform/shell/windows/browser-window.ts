@@ -8,6 +8,7 @@ import { AdjustableWindow } from './adjustable-window.ts'
 import { allWindows } from './all-windows.ts'
 import { focusedWindow, moveFocus } from './focus.ts'
 import { followPointer } from './follow-pointer.ts'
+import { openSpareWindow } from './open-window.ts'
 import { settingsOf } from './window-settings.ts'
 
 let lastId = 0
@@ -105,6 +106,7 @@ export class BrowserWindow extends AdjustableWindow {
       // A window that got the focus before its first page keeps it to itself.
       if (this.isFocused()) contents.focus()
     })
+    contents.once('did-navigate', openSpareWindow) // Earlier it would hold up this page.
     contents.once('painted', () => this.emit('ready-to-show'))
     contents.once('destroyed', () => this.#end())
     contents.on('closing', (event) => {

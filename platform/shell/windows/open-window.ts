@@ -16,13 +16,13 @@ let spare: Promise<OpenedWindow> | undefined
 export function openWindow({ isTransparent }: { isTransparent: boolean }): Promise<OpenedWindow> {
   if (isTransparent) return open(isTransparent)
   const window = spare ?? open(isTransparent)
-  openSpareWindow()
+  spare = undefined
   return window
 }
 
 /** Opens the next plain window before anyone asks for it: the engine needs longer for it than for most pages. */
 export function openSpareWindow(): void {
-  spare = open(false)
+  spare ??= open(false)
 }
 
 /** One after the other, since only the order tells which page and which window of the desktop belong together. */
