@@ -13,12 +13,10 @@ export function installPackages(root) {
   })
   if (!missing && fs.existsSync(path.join(root, 'node_modules/.bin/node'))) return
   console.log('Installing the npm packages …')
-  execFileSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: 'inherit',
-    // Only the type declarations of this package are used.
-    env: { ...process.env, ELECTRON_SKIP_BINARY_DOWNLOAD: '1' },
-  })
+  const npm = (...words) =>
+    execFileSync('npm', [...words, '--loglevel=error', '--no-update-notifier'], { cwd: root, stdio: 'inherit' })
+  npm('ci', '--ignore-scripts', '--no-audit', '--no-fund')
+  npm('rebuild', 'node') // The one package whose script is needed: it fetches the program.
 }
 
 function readPackages(file) {
