@@ -8,7 +8,6 @@ interface Figure {
   unit: string
   /** The same measured on the simple thing. */
   baseline: number
-  ratio: number
 }
 
 const benchmarks: Record<string, () => Promise<Figure[]>> = {
@@ -31,9 +30,9 @@ for (const name of names.length > 0 ? names : Object.keys(benchmarks)) figures.p
 
 const round = (value: number) => Number(value.toPrecision(3))
 const table = Object.fromEntries(
-  figures.map(({ name, value, unit, baseline, ratio }) => [
+  figures.map(({ name, value, unit, baseline }) => [
     name,
-    { value: round(value), unit, baseline: round(baseline), ratio: round(ratio) },
+    { value: round(value), unit, baseline: round(baseline), ratio: value === baseline ? 1 : round(value / baseline) },
   ]),
 )
 if (process.argv.includes('--json')) console.log(JSON.stringify(table, null, 2))

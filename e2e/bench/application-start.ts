@@ -4,7 +4,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { figure, type Figure } from '@orvelle/shell/bench/figure.ts'
+import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { PaintWatch } from '@orvelle/shell/bench/paint-watch.ts'
 import { timeShellStart } from '@orvelle/shell/bench/start.ts'
 import { chromium, type Page } from 'playwright-core'
@@ -28,7 +28,7 @@ export async function benchApplicationStart(): Promise<Figure[]> {
   }
   watch.close()
   await rm(folder, { recursive: true, force: true, maxRetries: 5 })
-  return [figure('start: Main Menu painted', times, shellTimes)]
+  return [medianTime('start: Main Menu painted', times, shellTimes)]
 }
 
 async function timeApplicationStart(folder: string): Promise<number> {

@@ -12,7 +12,7 @@ import { placesAt } from '@orvelle/conference/testing/test-server.ts'
 import { joinWith, openConferenceBrowser } from '../fixtures/conference/conference-browser.ts'
 import type { LibraryMember } from '../fixtures/conference/library-member.ts'
 import { recordVideo } from '../fixtures/conference/record-video.ts'
-import { type BenchRow, benchRow } from './bench-row.ts'
+import { figure, type Figure } from '@orvelle/shell/bench/figure.ts'
 
 declare const member: LibraryMember
 
@@ -21,7 +21,7 @@ const measuredMs = 60_000
 const room = 'bench'
 
 /** Ten members in one room, all sending 640 × 360. One is a real client, which watches the nine recorded ones. */
-export async function benchConferenceServer(): Promise<BenchRow[]> {
+export async function benchConferenceServer(): Promise<Figure[]> {
   const server = await startServer()
   const browser = await openConferenceBrowser()
   const recorded: RecordedMember[] = []
@@ -42,13 +42,13 @@ export async function benchConferenceServer(): Promise<BenchRow[]> {
     // The watcher sends as much as each of the others.
     const forwarded = (packetsPerSecond / (memberCount - 1)) * memberCount * (memberCount - 1)
     return [
-      benchRow(
+      figure(
         'conference server with 10 members who send 640 × 360',
         cores,
         'cores',
         await measureBareSending(forwarded),
       ),
-      benchRow('freezes of a picture in 60 s, mean of 9 members', frozen.members, '', frozen.bare),
+      figure('freezes of a picture in 60 s, mean of 9 members', frozen.members, '', frozen.bare),
     ]
   } finally {
     for (const member of recorded) member.end()

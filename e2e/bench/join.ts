@@ -3,13 +3,13 @@ import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-rec
 import { ColouredWindow, colourAt, colourDistance } from '../fixtures/capture/coloured-window.ts'
 import { gatherTeam } from '../fixtures/conference/gather-team.ts'
 import type { Member } from '../fixtures/conference/member.ts'
-import { type BenchRow, benchRow } from './bench-row.ts'
+import { figure, type Figure } from '@orvelle/shell/bench/figure.ts'
 
 const roundCount = 10
 const colours = [0x3060c0, 0xf08020]
 
 /** A session from its start until the first pictures of another member: of the camera and of a shared window. */
-export async function benchJoin(): Promise<BenchRow[]> {
+export async function benchJoin(): Promise<Figure[]> {
   const { members, room, end } = await gatherTeam('ann', 'bob')
   const [ann, bob] = members as [Member, Member]
   try {
@@ -29,8 +29,8 @@ export async function benchJoin(): Promise<BenchRow[]> {
       await bob.leave()
     }
     return [
-      benchRow("join until another's camera is seen", median(cameras), 'ms', median(bare)),
-      benchRow("join until another's window is seen", median(windows), 'ms', median(bare)),
+      figure("join until another's camera is seen", median(cameras), 'ms', median(bare)),
+      figure("join until another's window is seen", median(windows), 'ms', median(bare)),
     ]
   } finally {
     await end()

@@ -3,20 +3,20 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { BareVideo } from '@orvelle/webrtc/bench/bare-video.ts'
 import type { Carry } from '../fixtures/capture/carry-directly.ts'
 import { SharedPage } from '../fixtures/capture/shared-page.ts'
-import { type BenchRow, benchRow } from './bench-row.ts'
+import { figure, type Figure } from '@orvelle/shell/bench/figure.ts'
 
 const warmUpMs = 4000
 const measuredMs = 5000
 const signalCount = 30
 
 /** Measures a window of 1280 × 720 that one side shares and the other shows, against frames that are only carried. */
-export async function benchSharedWindow(carry: Carry): Promise<BenchRow[]> {
+export async function benchSharedWindow(carry: Carry): Promise<Figure[]> {
   const bare = await measure(new BareVideo(), carry)
   const shared = await measure(await SharedPage.open(), carry)
   return [
-    benchRow('frames of a shared window that are shown', shared.framesPerSecond, '1/s', bare.framesPerSecond),
-    benchRow('change of a shared window until it is shown', shared.changeMs, 'ms', bare.changeMs),
-    benchRow('event-loop delay meanwhile, 99th percentile', shared.delayMs, 'ms', bare.delayMs),
+    figure('frames of a shared window that are shown', shared.framesPerSecond, '1/s', bare.framesPerSecond),
+    figure('change of a shared window until it is shown', shared.changeMs, 'ms', bare.changeMs),
+    figure('event-loop delay meanwhile, 99th percentile', shared.delayMs, 'ms', bare.delayMs),
   ]
 }
 

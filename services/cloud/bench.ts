@@ -23,7 +23,6 @@ export interface BenchRow {
   value: number
   unit: string
   baseline: number
-  ratio: number
 }
 
 const users = 500
@@ -60,13 +59,7 @@ export async function benchCloud(): Promise<BenchRow[]> {
   }
 }
 
-const row = (name: string, value: number, unit: string, baseline: number): BenchRow => ({
-  name,
-  value: round(value),
-  unit,
-  baseline: round(baseline),
-  ratio: round(value / baseline),
-})
+const row = (name: string, value: number, unit: string, baseline: number): BenchRow => ({ name, value, unit, baseline })
 
 /** The simplest way from one client to another: a WebSocket server that passes messages on. */
 async function measureRelay(): Promise<number> {
@@ -195,8 +188,6 @@ async function repeat(act: (turn: number) => Promise<void>): Promise<number[]> {
 }
 
 const median = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!
-
-const round = (value: number): number => Number(value.toPrecision(3))
 
 const memoryOf = (pid: number): number =>
   Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1024

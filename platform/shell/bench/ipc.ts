@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { WebSocketServer } from 'ws'
 import { BrowserWindow, ipcMain } from '../electron.ts'
 import { pagesOrigin, servePages } from '../pages.ts'
-import { figure, type Figure } from './figure.ts'
+import { type Figure, medianTime } from './figure.ts'
 import { readyShell } from './ready-shell.ts'
 
 /**
@@ -54,7 +54,7 @@ export async function benchIpc(): Promise<Figure[]> {
     await run(own) // Both sides warm up.
     await run(bare)
     const [first, firstBare, second, secondBare] = [await run(own), await run(bare), await run(own), await run(bare)]
-    figures.push(figure(name, [...first, ...second], [...firstBare, ...secondBare]))
+    figures.push(medianTime(name, [...first, ...second], [...firstBare, ...secondBare]))
   }
   window.destroy()
   ipcMain.removeHandler('bench-echo')

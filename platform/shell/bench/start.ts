@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { BareEngine } from './bare-engine.ts'
-import { figure, type Figure } from './figure.ts'
+import { type Figure, medianTime } from './figure.ts'
 import { PaintWatch } from './paint-watch.ts'
 
 const rounds = 7
@@ -41,5 +41,5 @@ export async function benchStart(): Promise<Figure[]> {
   bare.remove()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   watch.close()
-  return [figure('start: first window painted', times, bareTimes)]
+  return [medianTime('start: first window painted', times, bareTimes)]
 }

@@ -3,7 +3,7 @@ import { BrowserWindow } from '../electron.ts'
 import { DevTools } from '../engine/dev-tools.ts'
 import { pagesOrigin, servePages } from '../pages.ts'
 import { BareEngine } from './bare-engine.ts'
-import { figure, type Figure } from './figure.ts'
+import { type Figure, medianTime } from './figure.ts'
 import { PaintWatch } from './paint-watch.ts'
 import { readyShell } from './ready-shell.ts'
 
@@ -38,5 +38,5 @@ export async function benchWindow(): Promise<Figure[]> {
   await bare.stop()
   bare.remove()
   watch.close()
-  return [figure('window: painted', times, bareTimes)]
+  return [medianTime('window: painted', times, bareTimes)]
 }
