@@ -1,5 +1,5 @@
 import { startTestServer } from '@orvelle/conference/testing/test-server.ts'
-import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
+import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'

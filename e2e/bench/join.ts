@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { ColouredWindow, colourAt, colourDistance } from '../fixtures/capture/coloured-window.ts'
 import { gatherTeam } from '../fixtures/conference/gather-team.ts'
 import type { Member } from '../fixtures/conference/member.ts'

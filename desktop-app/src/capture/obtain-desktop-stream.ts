@@ -1,4 +1,4 @@
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { getUserMedia } from '@orvelle/webrtc/get-user-media.ts'
 

@@ -1,5 +1,5 @@
 import type { ConferenceConnectOptions } from '@orvelle/lib-conference/backend/conference-connect-options.ts'
-import type { ScreenShareVideoConfig } from '@orvelle/lib-ipc/contracts/types/screen-share-video-config.ts'
+import type { ScreenShareVideoConfig } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 
 const codecs = ['vp9', 'vp8']
 const ladder = { low: 625_000, standard: 1_250_000, high: 2_500_000, ssHigh: 2_500_000 }

@@ -1,7 +1,7 @@
 import type { Display, Point, Screen } from 'electron'
 import type { ScreenService as Contract } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { errorTrackingKey, tolvaneContextKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'

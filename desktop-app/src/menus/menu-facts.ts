@@ -1,6 +1,5 @@
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
-import type { RoomPlaceholder } from '@orvelle/lib-ipc/contracts/types/room-placeholder.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { OrvelleRecord, RoomPlaceholder } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 
 /** What decides the contents of the tray's menu and of the application menu. */
 export interface MenuFacts {

@@ -1,6 +1,6 @@
 import type { MenuItemConstructorOptions } from 'electron'
 import { expect, test } from 'vitest'
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { applicationMenu } from './application-menu.ts'
 import { type MenuFacts, recentOrvelles } from './menu-facts.ts'
 import type { MenuTemplate } from './menu-item.ts'

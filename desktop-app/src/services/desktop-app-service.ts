@@ -1,4 +1,4 @@
-import type { ChromiumLoggingConfig } from '@orvelle/lib-ipc/contracts/types/chromium-logging-config.ts'
+import type { ChromiumLoggingConfig } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import type { DesktopAppService as Contract } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'

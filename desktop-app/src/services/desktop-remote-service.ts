@@ -1,6 +1,6 @@
 import type { MessageBoxOptions, OpenDialogOptions, SourcesOptions } from 'electron'
 import type { DesktopRemoteService as Contract } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
-import type { DesktopCaptureSource } from '@orvelle/lib-ipc/contracts/types/desktop-capture-source.ts'
+import type { DesktopCaptureSource } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { type BuildEnvironment, buildEnvironment } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { BrowserWindow, desktopCapturer, dialog, nativeTheme } from '@orvelle/shell/electron.ts'

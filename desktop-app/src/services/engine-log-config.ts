@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
-import type { ChromiumLoggingConfig } from '@orvelle/lib-ipc/contracts/types/chromium-logging-config.ts'
+import type { ChromiumLoggingConfig } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { app } from '@orvelle/shell/electron.ts'

@@ -1,5 +1,5 @@
 import type { AppUpdater as Contract } from '@orvelle/lib-ipc/contracts/app-updater.ts'
-import type { AppUpdate } from '@orvelle/lib-ipc/contracts/types/app-update.ts'
+import type { AppUpdate } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'

@@ -1,6 +1,5 @@
 import assert from 'node:assert'
-import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
-import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import type { WindowCreationService as Contract } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'

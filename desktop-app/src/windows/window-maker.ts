@@ -1,4 +1,4 @@
-import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
+import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
 import type { WindowPlan } from './kinds/window-plan.ts'
 import { takeSteps } from './kinds/window-steps.ts'

@@ -1,4 +1,4 @@
-import type { AudioLevelEvent } from '@orvelle/lib-ipc/contracts/types/audio-level-event.ts'
+import type { AudioLevelEvent } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 
 /** What a conferencing backend tells its own process. */
 export const BackendEvent = {

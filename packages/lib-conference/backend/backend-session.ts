@@ -1,7 +1,6 @@
 import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
 import { type SessionApi, sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
-import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
-import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
+import type { BackendRole, ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'

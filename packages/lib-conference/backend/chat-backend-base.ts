@@ -1,8 +1,5 @@
-import type { ChatMessage } from '@orvelle/lib-ipc/contracts/types/chat-message.ts'
-import { DataChannelEvent } from '@orvelle/lib-ipc/contracts/types/data-channel-event.ts'
-import type { FileTransferChunk } from '@orvelle/lib-ipc/contracts/types/file-transfer-chunk.ts'
-import type { FileTransferMetadata } from '@orvelle/lib-ipc/contracts/types/file-transfer-metadata.ts'
-import type { PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
+import type { ChatMessage, FileTransferChunk, FileTransferMetadata } from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
 import type { ChatWireMessage } from '../chat/chat-wire-message.ts'
 import { JitsiBackendBase } from './jitsi-backend-base.ts'
 

@@ -1,4 +1,4 @@
-import type { BitrateLadder } from '@orvelle/lib-ipc/contracts/types/bitrate-ladder.ts'
+import type { BitrateLadder } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 
 /** What a backend asks of its conference. Codecs stand in the order in which they are preferred. */
 export interface ConferenceConnectOptions {

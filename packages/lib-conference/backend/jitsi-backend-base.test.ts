@@ -1,5 +1,5 @@
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
-import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
+import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { provideInstallation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { beforeEach, expect, test, vi } from 'vitest'

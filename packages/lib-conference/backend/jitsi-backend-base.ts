@@ -1,8 +1,10 @@
-import { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
-import type { ConferenceKind } from '@orvelle/lib-ipc/contracts/types/conference-kind.ts'
-import type { ConferenceParticipant } from '@orvelle/lib-ipc/contracts/types/conference-participant.ts'
+import {
+  BackendRole,
+  type ConferenceKind,
+  type ConferenceParticipant,
+} from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
-import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session-user.ts'
+import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { LocalTrack, Track } from '../library/conference-library.ts'
 import { BackendSession } from './backend-session.ts'

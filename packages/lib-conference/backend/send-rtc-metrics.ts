@@ -1,5 +1,5 @@
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
-import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
+import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 
 /** One entry of the statistics tracer. */
 export interface RtcStatsRecord {

@@ -1,4 +1,4 @@
-import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
+import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import type { LocalStatistics } from '../library/conference-library.ts'
 

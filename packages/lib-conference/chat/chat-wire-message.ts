@@ -1,4 +1,4 @@
-import type { ChatReplyContext } from '@orvelle/lib-ipc/contracts/types/chat-reply-context.ts'
+import type { ChatReplyContext } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 
 /** What travels as JSON in a group message of the capture conference. */
 export type ChatWireMessage =

@@ -1,4 +1,4 @@
-import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/routed-chat-record.ts'
+import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { parseChatMessage } from './chat-wire-message.ts'
 
 interface GroupMessage {

@@ -1,5 +1,5 @@
 import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
-import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
+import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { ConferenceLibrary, LibraryConference } from '../library/conference-library.ts'
 import type { MediaEffects } from './media-effects.ts'

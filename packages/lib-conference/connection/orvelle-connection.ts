@@ -1,4 +1,4 @@
-import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
+import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'

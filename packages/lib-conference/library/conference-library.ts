@@ -1,4 +1,4 @@
-import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/local-conference-statistics.ts'
+import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 
 /** The open client library, as far as we use it. Its events are plain texts, here with what they carry. */
 export interface ConferenceLibrary {

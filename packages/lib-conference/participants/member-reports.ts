@@ -1,6 +1,5 @@
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
-import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/backend-role.ts'
-import type { CallParticipant } from '@orvelle/lib-ipc/contracts/types/call-participant.ts'
+import type { BackendRole, CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'

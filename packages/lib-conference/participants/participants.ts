@@ -1,4 +1,4 @@
-import type { ConferenceParticipant } from '@orvelle/lib-ipc/contracts/types/conference-participant.ts'
+import type { ConferenceParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { MediaStreamEvent } from '../backend/backend-event.ts'
 import type { Conference } from '../conference/conference.ts'
 import type { MediaType, Participant, Track } from '../library/conference-library.ts'

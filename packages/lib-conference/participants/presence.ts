@@ -1,4 +1,4 @@
-import type { OrvellePresence } from '@orvelle/lib-ipc/contracts/types/orvelle-presence.ts'
+import type { OrvellePresence } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { LibraryConference, Participant } from '../library/conference-library.ts'

@@ -1,4 +1,4 @@
-import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality-descriptor.ts'
+import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality.ts'
 
 /** Each part's share of the score. */
 export const weights = {

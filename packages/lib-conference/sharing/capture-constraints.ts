@@ -1,4 +1,4 @@
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 
 /** What steers the capturer beneath the desktop track. */
 export type CaptureConstraints = { orvelleIsCapturer: true } & Record<string, unknown>

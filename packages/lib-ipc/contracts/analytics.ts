@@ -1,7 +1,7 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { SharingAction } from './types/sharing-action.ts'
-import type { UserProfile } from './types/user-profile.ts'
+import type { SharingAction } from './types/sharing.ts'
+import type { UserProfile } from './types/accounts.ts'
 
 export interface Analytics {
   /** Links the user's id and e-mail address. */
@@ -16,7 +16,7 @@ export interface Analytics {
   track(name: string, properties?: Record<string, unknown>): Promise<void>
 }
 
-export const analytics = describe<Analytics>('analytics', {
+export const analytics = defineService<Analytics>('analytics', {
   alias: 'function',
   identify: 'function',
   signOut: 'function',

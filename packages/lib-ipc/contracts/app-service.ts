@@ -1,13 +1,12 @@
-import { describe } from '../rpc/service-descriptor.ts'
-import type { CpuAndMemInfo } from './types/cpu-and-mem-info.ts'
-import type { MachineState } from './types/machine-state.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
+import type { CpuAndMemInfo, MachineState } from './types/machine.ts'
 
 export interface AppService {
   getCpuAndMemInfo(): Promise<CpuAndMemInfo>
   getInitialMachineState(): Promise<MachineState>
 }
 
-export const appService = describe<AppService>('app-service', {
+export const appService = defineService<AppService>('app-service', {
   getCpuAndMemInfo: 'function',
   getInitialMachineState: 'function',
 })

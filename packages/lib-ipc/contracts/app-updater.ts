@@ -1,5 +1,5 @@
-import { describe } from '../rpc/service-descriptor.ts'
-import type { AppUpdate } from './types/app-update.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
+import type { AppUpdate } from './types/machine.ts'
 
 export interface AppUpdater {
   cancelDownload(): Promise<void>
@@ -17,7 +17,7 @@ export interface AppUpdater {
   managedUpdateUrl(): Promise<string | undefined>
 }
 
-export const appUpdater = describe<AppUpdater>('app-updater', {
+export const appUpdater = defineService<AppUpdater>('app-updater', {
   cancelDownload: 'function',
   getUpdateAvailable: 'function',
   checkIfUpdateAvailable: 'function',

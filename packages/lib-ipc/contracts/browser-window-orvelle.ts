@@ -1,9 +1,6 @@
-import { describe, type Emits } from '../rpc/service-descriptor.ts'
-import type { Bounds } from './types/bounds.ts'
-import type { Point } from './types/point.ts'
-import type { Size } from './types/size.ts'
-import type { WindowSizeConstraints } from './types/window-size-constraints.ts'
-import type { ZoomTrackingOptions } from './types/zoom-tracking-options.ts'
+import { defineService, type Emits } from '../rpc/service-descriptor.ts'
+import type { Bounds, Point, Size } from './types/geometry.ts'
+import type { WindowSizeConstraints, ZoomTrackingOptions } from './types/windows.ts'
 
 type WindowEvents = {
   [focus: `focus-${number}`]: []
@@ -78,7 +75,7 @@ export interface BrowserWindowOrvelle extends Emits<WindowEvents> {
   getDisplayForWindowBounds(bounds: Bounds): Promise<Bounds>
 }
 
-export const browserWindowOrvelle = describe<BrowserWindowOrvelle>('browser-window-orvelle', {
+export const browserWindowOrvelle = defineService<BrowserWindowOrvelle>('browser-window-orvelle', {
   moveAbove: 'function',
   moveTop: 'function',
   showInactive: 'function',

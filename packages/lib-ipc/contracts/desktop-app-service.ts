@@ -1,6 +1,6 @@
 import type { ProcessMetric } from 'electron'
-import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
-import type { ChromiumLoggingConfig } from './types/chromium-logging-config.ts'
+import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import type { ChromiumLoggingConfig } from './types/machine.ts'
 
 export interface DesktopAppService extends Emits<{ 'app-browser-window-focus': []; 'before-quit': [] }> {
   relaunch(): Promise<void>
@@ -19,7 +19,7 @@ export interface DesktopAppService extends Emits<{ 'app-browser-window-focus': [
   readChromiumLoggingConfig(): Promise<ChromiumLoggingConfig>
 }
 
-export const desktopAppService = describe<DesktopAppService>('desktop-app-service', {
+export const desktopAppService = defineService<DesktopAppService>('desktop-app-service', {
   relaunch: 'function',
   quit: 'function',
   quitAndRelaunch: 'function',

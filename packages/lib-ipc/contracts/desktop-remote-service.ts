@@ -6,8 +6,8 @@ import type {
   SourcesOptions,
 } from 'electron'
 import type { BuildEnvironment } from '../helpers/build-environment.ts'
-import { describe } from '../rpc/service-descriptor.ts'
-import type { DesktopCaptureSource } from './types/desktop-capture-source.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
+import type { DesktopCaptureSource } from './types/displays.ts'
 
 export interface DesktopRemoteService {
   showMessageBox(options: MessageBoxOptions): Promise<MessageBoxReturnValue>
@@ -20,7 +20,7 @@ export interface DesktopRemoteService {
   getDesktopCapturerSources(options: SourcesOptions): Promise<DesktopCaptureSource[]>
 }
 
-export const desktopRemoteService = describe<DesktopRemoteService>('desktop-remote-service', {
+export const desktopRemoteService = defineService<DesktopRemoteService>('desktop-remote-service', {
   showMessageBox: 'function',
   showErrorBox: 'function',
   showOpenDialog: 'function',

@@ -1,6 +1,6 @@
-import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { FeatureFlags } from './types/feature-flags.ts'
+import type { FeatureFlags } from './types/preferences.ts'
 
 type Setting = { flag: keyof FeatureFlags; value: boolean }
 
@@ -10,7 +10,7 @@ export interface FeatureFlagsService extends Emits<{ 'feature-flag-changed': [se
   getFeatureFlags(): Promise<FeatureFlags>
 }
 
-export const featureFlags = describe<FeatureFlagsService>('feature-flags', {
+export const featureFlags = defineService<FeatureFlagsService>('feature-flags', {
   setFeatureFlag: 'function',
   getFeatureFlag: 'function',
   getFeatureFlags: 'function',

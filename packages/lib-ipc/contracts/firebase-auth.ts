@@ -1,8 +1,6 @@
-import { describe, type Emits } from '../rpc/service-descriptor.ts'
+import { defineService, type Emits } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { LoginMethod } from './types/login-method.ts'
-import type { UserManagementRequest } from './types/user-management-request.ts'
-import type { UserProfile } from './types/user-profile.ts'
+import type { LoginMethod, UserManagementRequest, UserProfile } from './types/accounts.ts'
 
 /** Named by the user's id; listening to them starts them. */
 type UserEvents = {
@@ -30,7 +28,7 @@ export interface FirebaseAuth extends Emits<UserEvents> {
   sendEmailVerification(): Promise<boolean>
 }
 
-export const firebaseAuth = describe<FirebaseAuth>('firebase-auth', {
+export const firebaseAuth = defineService<FirebaseAuth>('firebase-auth', {
   subscribeToUserProfile: 'function',
   unsubscribeFromUserProfile: 'function',
   on: 'event-function',

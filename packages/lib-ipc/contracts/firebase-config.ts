@@ -1,11 +1,8 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { LoginMethod } from './types/login-method.ts'
-import type { OrvelleRecord } from './types/orvelle-record.ts'
-import type { ScreenShareVideoConfig } from './types/screen-share-video-config.ts'
-import type { UserProfile } from './types/user-profile.ts'
-import type { VideoServerConfig } from './types/video-server-config.ts'
-import type { VideoServerRecord } from './types/video-server-record.ts'
+import type { LoginMethod, UserProfile } from './types/accounts.ts'
+import type { OrvelleRecord } from './types/rooms.ts'
+import type { ScreenShareVideoConfig, VideoServerConfig, VideoServerRecord } from './types/video-servers.ts'
 
 /** The settings that the cloud holds. */
 export interface FirebaseConfig {
@@ -30,7 +27,7 @@ export interface FirebaseConfig {
   toDebugString(): Promise<string>
 }
 
-export const firebaseConfig = describe<FirebaseConfig>('firebase-config', {
+export const firebaseConfig = defineService<FirebaseConfig>('firebase-config', {
   setCustomDataChannelProtocol: 'function',
   setOverrides: 'function',
   getVideoServerConfig: 'function',

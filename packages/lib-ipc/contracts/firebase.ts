@@ -1,10 +1,9 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { ApiToken } from './types/api-token.ts'
-import type { Friendship } from './types/friendship.ts'
-import type { OrvelleRecord } from './types/orvelle-record.ts'
-import type { SessionFeedbackRecord } from './types/session-feedback-record.ts'
-import type { UserProfile } from './types/user-profile.ts'
+import type { ApiToken, UserProfile } from './types/accounts.ts'
+import type { Friendship } from './types/collaborators.ts'
+import type { OrvelleRecord } from './types/rooms.ts'
+import type { SessionFeedbackRecord } from './types/session.ts'
 
 /** The cloud's data. Subscribers name a plain channel and their contents id, or null in the main process. */
 export interface Firebase {
@@ -50,7 +49,7 @@ export interface Firebase {
   cleanupResourceAllocation(orvelleId: string, endpointId: string): Promise<void>
 }
 
-export const firebase = describe<Firebase>('firebase', {
+export const firebase = defineService<Firebase>('firebase', {
   saveUserDataInFirestore: 'function',
   fetchUserDataFromFirestore: 'function',
   createOrvelle: 'function',

@@ -1,15 +1,13 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { LocalAppSettings } from './types/local-app-settings.ts'
-import type { OrvelleJoinRequest } from './types/orvelle-join-request.ts'
-import type { OrvelleRecord } from './types/orvelle-record.ts'
-import type { PermissionInstruction } from './types/permission-instruction.ts'
-import type { PopoverBoundsInfo } from './types/popover-bounds-info.ts'
-import type { RemoteControlHint } from './types/remote-control-hint.ts'
-import type { ScreenBoundsRecord } from './types/screen-bounds-record.ts'
-import type { TranscriptionStartedBy } from './types/transcription-started-by.ts'
-import type { UserProfile } from './types/user-profile.ts'
-import type { UserSettingsTab } from './types/user-settings-tab.ts'
+import type { LocalAppSettings, UserSettingsTab } from './types/preferences.ts'
+import type { OrvelleJoinRequest, OrvelleRecord } from './types/rooms.ts'
+import type { PermissionInstruction } from './types/onboarding.ts'
+import type { PopoverBoundsInfo } from './types/windows.ts'
+import type { RemoteControlHint } from './types/surfaces.ts'
+import type { ScreenBoundsRecord } from './types/displays.ts'
+import type { TranscriptionStartedBy } from './types/session.ts'
+import type { UserProfile } from './types/accounts.ts'
 
 /** Decides which windows exist, where they stand and which of them is shown. */
 export interface FrontendController {
@@ -51,7 +49,7 @@ export interface FrontendController {
   openTranscriptionStartedDialog(startedBy: TranscriptionStartedBy): Promise<void>
 }
 
-export const frontendController = describe<FrontendController>('frontend-controller', {
+export const frontendController = defineService<FrontendController>('frontend-controller', {
   startOrvelleSession: 'function',
   closeSharingWindow: 'function',
   closeDialog: 'function',

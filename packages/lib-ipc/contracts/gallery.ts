@@ -1,19 +1,14 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { AudioLevelEvent } from './types/audio-level-event.ts'
-import type { CallQualityDescriptor } from './types/call-quality-descriptor.ts'
-import type { ContextMenu } from './types/context-menu.ts'
-import type { LocalAppSettings } from './types/local-app-settings.ts'
-import type { OnboardingTooltip } from './types/onboarding-tooltip.ts'
-import type { OnboardingVideo } from './types/onboarding-video.ts'
-import type { OrvelleJoinRequest } from './types/orvelle-join-request.ts'
-import type { OrvelleRecord } from './types/orvelle-record.ts'
-import type { RemoteWindowInfo } from './types/remote-window-info.ts'
-import type { SessionOnboardingState } from './types/session-onboarding-state.ts'
-import type { SessionUser } from './types/session-user.ts'
-import type { SharedWindowEntry } from './types/shared-window-entry.ts'
-import type { SharingNotificationPreference } from './types/sharing-notification-preference.ts'
-import type { UserProfile } from './types/user-profile.ts'
+import type { AudioLevelEvent } from './types/conference.ts'
+import type { CallQualityDescriptor } from './types/call-quality.ts'
+import type { ContextMenu, SessionUser } from './types/session.ts'
+import type { LocalAppSettings, SharingNotificationPreference } from './types/preferences.ts'
+import type { OnboardingTooltip, OnboardingVideo, SessionOnboardingState } from './types/onboarding.ts'
+import type { OrvelleJoinRequest, OrvelleRecord } from './types/rooms.ts'
+import type { RemoteWindowInfo } from './types/surfaces.ts'
+import type { SharedWindowEntry } from './types/sharing.ts'
+import type { UserProfile } from './types/accounts.ts'
 
 /** The session window's store: its operations, each with one argument at most, and its state. */
 export interface Gallery {
@@ -135,7 +130,7 @@ export interface Gallery {
   usersWhoRecentlyShared: SessionUser[]
 }
 
-export const gallery = describe<Gallery>('gallery', {
+export const gallery = defineService<Gallery>('gallery', {
   addTransparentBorder: 'function',
   bringOnboardingToFront: 'function',
   bringToFrontAndMaybeFollow: 'function',

@@ -1,4 +1,4 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 /** What the inspector shows of displays and windows, where it says so as table rows of HTML. */
@@ -11,7 +11,7 @@ export interface InspectorInfos {
   openInspector(): Promise<void>
 }
 
-export const inspectorInfos = describe<InspectorInfos>('inspector-infos', {
+export const inspectorInfos = defineService<InspectorInfos>('inspector-infos', {
   localDesktopData: 'function',
   localWindowTitles: 'function',
   remoteWindowData: 'function',

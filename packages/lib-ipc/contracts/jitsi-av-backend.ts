@@ -1,9 +1,8 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { ConferenceKind } from './types/conference-kind.ts'
-import type { ConferenceOpenParams } from './types/conference-open-params.ts'
+import type { ConferenceKind, ConferenceOpenParams } from './types/conference.ts'
 import type { PeerMessage } from './types/peer-message.ts'
-import type { SessionUser } from './types/session-user.ts'
+import type { SessionUser } from './types/session.ts'
 
 /** The audio/video conference, which also carries most messages between members. */
 export interface JitsiAVBackend {
@@ -27,7 +26,7 @@ export interface JitsiAVBackend {
   isTranscriptionEnabled(): Promise<boolean>
 }
 
-export const jitsiAVBackend = describe<JitsiAVBackend>('jitsiAVBackend', {
+export const jitsiAVBackend = defineService<JitsiAVBackend>('jitsiAVBackend', {
   isAudioOn: 'function',
   muteAudio: 'function',
   open: 'function',

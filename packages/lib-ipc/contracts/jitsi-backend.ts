@@ -1,16 +1,12 @@
 import { type Client, createProxy } from '../rpc/create-proxy.ts'
-import { describe } from '../rpc/service-descriptor.ts'
-import type { Bounds } from './types/bounds.ts'
-import type { ChatMessage } from './types/chat-message.ts'
-import type { ConferenceKind } from './types/conference-kind.ts'
-import type { ConferenceOpenParams } from './types/conference-open-params.ts'
-import type { ConferenceParticipant } from './types/conference-participant.ts'
-import type { FileTransferChunk } from './types/file-transfer-chunk.ts'
-import type { FileTransferMetadata } from './types/file-transfer-metadata.ts'
-import type { OrvelleDisplay } from './types/orvelle-display.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
+import type { Bounds } from './types/geometry.ts'
+import type { ChatMessage, FileTransferChunk, FileTransferMetadata } from './types/chat.ts'
+import type { ConferenceKind, ConferenceOpenParams, ConferenceParticipant } from './types/conference.ts'
+import type { OrvelleDisplay } from './types/displays.ts'
 import type { PeerMessage } from './types/peer-message.ts'
-import type { SessionUser } from './types/session-user.ts'
-import type { WindowShareRequest } from './types/window-share-request.ts'
+import type { SessionUser } from './types/session.ts'
+import type { WindowShareRequest } from './types/sharing.ts'
 
 /** The capture conference: shared windows, chat and files. Participants are named by their endpoint ids. */
 export interface JitsiBackend {
@@ -62,7 +58,7 @@ export interface JitsiBackend {
   sendFileTransferComplete(to: string, transferId: string, success: boolean): Promise<void>
 }
 
-export const jitsiBackend = describe<JitsiBackend>('jitsiBackend', {
+export const jitsiBackend = defineService<JitsiBackend>('jitsiBackend', {
   attachStreamToWindow: 'function',
   getCurrentParticipants: 'function',
   isAudioOn: 'function',

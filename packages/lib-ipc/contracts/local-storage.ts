@@ -1,4 +1,4 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 /** The pages' local storage, for the main process, which has none. */
@@ -11,7 +11,7 @@ export interface LocalStorage {
   length: number
 }
 
-export const localStorageService = describe<LocalStorage>('local-storage', {
+export const localStorageService = defineService<LocalStorage>('local-storage', {
   setItem: 'function',
   getItem: 'function',
   removeItem: 'function',

@@ -1,8 +1,8 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { PeerMessageEnvelope } from './types/peer-message-envelope.ts'
-import type { PingResult } from './types/ping-result.ts'
-import type { RoutedChatRecord } from './types/routed-chat-record.ts'
+import type { PeerMessageEnvelope } from './types/peer-message.ts'
+import type { PingResult } from './types/session.ts'
+import type { RoutedChatRecord } from './types/chat.ts'
 
 /** The background process's own service, where the conferences deliver what they receive. */
 export interface Main {
@@ -15,7 +15,7 @@ export interface Main {
   receiveChatMessage(record: RoutedChatRecord): Promise<void>
 }
 
-export const main = describe<Main>('main', {
+export const main = defineService<Main>('main', {
   receiveFromDataChannel: 'function',
   tryCrashDataChannel: 'function',
   sendPings: 'function',

@@ -1,4 +1,4 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 
 export interface MenuServiceIpc {
   showInSessionTopMenu(): Promise<void>
@@ -7,7 +7,7 @@ export interface MenuServiceIpc {
   disableShortcuts(): Promise<void>
 }
 
-export const menuServiceIpc = describe<MenuServiceIpc>('menu-service-ipc', {
+export const menuServiceIpc = defineService<MenuServiceIpc>('menu-service-ipc', {
   showInSessionTopMenu: 'function',
   showLobbyTopMenu: 'function',
   enableShortcuts: 'function',

@@ -1,9 +1,9 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 
 export interface NativeThemeIpc {
   shouldUseDarkColors(): Promise<boolean>
 }
 
-export const nativeThemeIpc = describe<NativeThemeIpc>('native-theme-ipc', {
+export const nativeThemeIpc = defineService<NativeThemeIpc>('native-theme-ipc', {
   shouldUseDarkColors: 'function',
 })

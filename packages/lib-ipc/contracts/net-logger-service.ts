@@ -1,4 +1,4 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 
 export interface NetLoggerService {
   isNetLoggingEnabled(): Promise<boolean>
@@ -7,7 +7,7 @@ export interface NetLoggerService {
   getNetLoggerFile(): Promise<string>
 }
 
-export const netLoggerService = describe<NetLoggerService>('net-logger-service', {
+export const netLoggerService = defineService<NetLoggerService>('net-logger-service', {
   isNetLoggingEnabled: 'function',
   setNetLoggingEnabled: 'function',
   getNetLoggerFile: 'function',

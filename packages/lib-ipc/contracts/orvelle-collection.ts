@@ -1,8 +1,7 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { OrvelleRecord } from './types/orvelle-record.ts'
-import type { RoomPlaceholder } from './types/room-placeholder.ts'
-import type { UserProfile } from './types/user-profile.ts'
+import type { OrvelleRecord, RoomPlaceholder } from './types/rooms.ts'
+import type { UserProfile } from './types/accounts.ts'
 
 /** The user's rooms, the latest first. */
 export interface OrvelleCollection {
@@ -30,7 +29,7 @@ export interface OrvelleCollection {
   unregisterIpcListener(channel: string, webContentsId: number | null): Promise<void>
 }
 
-export const orvelleCollection = describe<OrvelleCollection>('orvelle-collection', {
+export const orvelleCollection = defineService<OrvelleCollection>('orvelle-collection', {
   orvelles: 'function',
   realOrvelles: 'function',
   clear: 'function',

@@ -1,6 +1,6 @@
-import { describe } from '../rpc/service-descriptor.ts'
-import type { OrvelleDisplay } from './types/orvelle-display.ts'
-import type { Point } from './types/point.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
+import type { OrvelleDisplay } from './types/displays.ts'
+import type { Point } from './types/geometry.ts'
 
 /**
  * Puts the members' mouse and keyboard input into local windows and displays. `jid` names the member whose input it
@@ -70,7 +70,7 @@ export interface OrvelleNativeRemoteControl {
   setUseRemoteControlV2(isOn: boolean): Promise<void>
 }
 
-export const orvelleNativeRemoteControl = describe<OrvelleNativeRemoteControl>('orvelle-native-remote-control', {
+export const orvelleNativeRemoteControl = defineService<OrvelleNativeRemoteControl>('orvelle-native-remote-control', {
   requestRemoteControlAccess: 'function',
   remoteControlAllowed: 'function',
   sharingStarted: 'function',

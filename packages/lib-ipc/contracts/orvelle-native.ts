@@ -1,6 +1,6 @@
-import { describe } from '../rpc/service-descriptor.ts'
-import type { Bounds } from './types/bounds.ts'
-import type { CpuThrottlingStats } from './types/cpu-throttling-stats.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
+import type { Bounds } from './types/geometry.ts'
+import type { CpuThrottlingStats } from './types/machine.ts'
 
 /** The desktop's own operations; window ids are native ones. A failed native call answers nothing. */
 export interface OrvelleNative {
@@ -30,7 +30,7 @@ export interface OrvelleNative {
   registerSegfaultHandler(): Promise<unknown>
 }
 
-export const orvelleNative = describe<OrvelleNative>('orvelle-native', {
+export const orvelleNative = defineService<OrvelleNative>('orvelle-native', {
   recordingAllowed: 'function',
   requestAudioRecordingAccess: 'function',
   openAccessibilityPrivacySettings: 'function',

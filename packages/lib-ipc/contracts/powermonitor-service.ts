@@ -1,5 +1,5 @@
-import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
 
 export type PowermonitorService = Emits<{ resume: []; suspend: []; 'lock-screen': []; 'unlock-screen': [] }>
 
-export const powermonitorService = describe<PowermonitorService>('powermonitor-service', { ...eventFunctions })
+export const powermonitorService = defineService<PowermonitorService>('powermonitor-service', { ...eventFunctions })

@@ -1,6 +1,5 @@
-import type { Bounds } from './types/bounds.ts'
-import type { Size } from './types/size.ts'
-import type { WindowSizeConstraints } from './types/window-size-constraints.ts'
+import type { Bounds, Size } from './types/geometry.ts'
+import type { WindowSizeConstraints } from './types/windows.ts'
 
 export interface SizeAnimation {
   newSize: Partial<Size>

@@ -1,4 +1,4 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 export interface RemoteControlTelemetry {
@@ -6,7 +6,7 @@ export interface RemoteControlTelemetry {
   enableTolvaneLogging(): Promise<void>
 }
 
-export const remoteControlTelemetry = describe<RemoteControlTelemetry>('remote-control-telemetry', {
+export const remoteControlTelemetry = defineService<RemoteControlTelemetry>('remote-control-telemetry', {
   enableTolvaneLogging: 'function',
 })
 

@@ -1,6 +1,6 @@
-import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
-import type { OrvelleDisplay } from './types/orvelle-display.ts'
-import type { Point } from './types/point.ts'
+import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import type { OrvelleDisplay } from './types/displays.ts'
+import type { Point } from './types/geometry.ts'
 
 type ScreenEvents = { 'display-changed': [current: OrvelleDisplay | null, all: OrvelleDisplay[]] }
 
@@ -13,7 +13,7 @@ export interface ScreenService extends Emits<ScreenEvents> {
   getDisplayNearestPoint(point: Point): Promise<OrvelleDisplay>
 }
 
-export const screenService = describe<ScreenService>('screen-service', {
+export const screenService = defineService<ScreenService>('screen-service', {
   getAllDisplays: 'function',
   getPrimaryDisplay: 'function',
   setCurrentDisplay: 'function',

@@ -1,20 +1,15 @@
-import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { BackendRole } from './types/backend-role.ts'
-import type { CallParticipant } from './types/call-participant.ts'
-import type { CallQualityDescriptor } from './types/call-quality-descriptor.ts'
-import type { ChatMessage } from './types/chat-message.ts'
-import type { DisplayChangeRequest } from './types/display-change-request.ts'
-import type { LocalAppSettings } from './types/local-app-settings.ts'
-import type { OrvelleRecord } from './types/orvelle-record.ts'
-import type { RemoteWindowInfo } from './types/remote-window-info.ts'
-import type { SessionConnectionState } from './types/session-connection-state.ts'
-import type { SessionInProgress } from './types/session-in-progress.ts'
-import type { SessionStartedBy } from './types/session-started-by.ts'
-import type { SessionUser } from './types/session-user.ts'
-import type { SharedWindowEntry } from './types/shared-window-entry.ts'
-import type { SharingSpec } from './types/sharing-spec.ts'
-import type { UserProfile } from './types/user-profile.ts'
+import type { BackendRole, CallParticipant } from './types/conference.ts'
+import type { CallQualityDescriptor } from './types/call-quality.ts'
+import type { ChatMessage } from './types/chat.ts'
+import type { DisplayChangeRequest } from './types/displays.ts'
+import type { LocalAppSettings } from './types/preferences.ts'
+import type { OrvelleRecord, SessionStartedBy } from './types/rooms.ts'
+import type { RemoteWindowInfo } from './types/surfaces.ts'
+import type { SessionConnectionState, SessionInProgress, SessionUser } from './types/session.ts'
+import type { SharedWindowEntry, SharingSpec } from './types/sharing.ts'
+import type { UserProfile } from './types/accounts.ts'
 
 type SessionEvents = {
   'local-shared-windows-changed': [sharedWindows: ReadonlyMap<number, SharedWindowEntry>]
@@ -104,7 +99,7 @@ export interface SessionApi extends Emits<SessionEvents> {
   isTranscriptionAvailable(): Promise<boolean>
 }
 
-export const sessionApi = describe<SessionApi>('session-api', {
+export const sessionApi = defineService<SessionApi>('session-api', {
   getRemoteControlEnabledOfOurSharedWindows: 'function',
   setRemoteControlEnabledOfOurSharedWindows: 'function',
   setDefaultRemoteControlReceivedEnabled: 'function',

@@ -1,16 +1,11 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { AppUpdate } from './types/app-update.ts'
-import type { CreateOrvelleOptions } from './types/create-orvelle-options.ts'
-import type { InviteLink } from './types/invite-link.ts'
-import type { LocalAppSettings } from './types/local-app-settings.ts'
-import type { OnboardingAction } from './types/onboarding-action.ts'
-import type { OnboardingDecision } from './types/onboarding-decision.ts'
-import type { OrvelleJoinRequest } from './types/orvelle-join-request.ts'
-import type { OrvelleRecord } from './types/orvelle-record.ts'
-import type { SheetName } from './types/sheet-name.ts'
-import type { UserProfile } from './types/user-profile.ts'
-import type { UserSettingsTab } from './types/user-settings-tab.ts'
+import type { AppUpdate } from './types/machine.ts'
+import type { CreateOrvelleOptions, OrvelleJoinRequest, OrvelleRecord } from './types/rooms.ts'
+import type { InviteLink } from './types/invitations.ts'
+import type { LocalAppSettings, UserSettingsTab } from './types/preferences.ts'
+import type { OnboardingAction, OnboardingDecision, SheetName } from './types/onboarding.ts'
+import type { UserProfile } from './types/accounts.ts'
 
 type Switch = {
   [Name in keyof LocalAppSettings]: LocalAppSettings[Name] extends boolean ? Name : never
@@ -68,7 +63,7 @@ export interface Settings {
   toggleUserSetting(name: Switch): Promise<void>
 }
 
-export const settings = describe<Settings>('settings', {
+export const settings = defineService<Settings>('settings', {
   start: 'function',
   signInWithGoogle: 'function',
   signInWithCustomLogin: 'function',

@@ -1,4 +1,4 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 export interface SharingNotificationController {
@@ -10,7 +10,7 @@ export interface SharingNotificationController {
   onUserExitedPopover(): Promise<void>
 }
 
-export const sharingNotificationController = describe<SharingNotificationController>(
+export const sharingNotificationController = defineService<SharingNotificationController>(
   'sharing-notification-controller',
   {
     closeNotification: 'function',

@@ -1,4 +1,4 @@
-import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
 
 export interface SystemPreferencesService extends Emits<{ 'active-space-changed': [] }> {
   getMediaAccessStatus(
@@ -7,7 +7,7 @@ export interface SystemPreferencesService extends Emits<{ 'active-space-changed'
   askForMediaAcess(mediaType: 'microphone' | 'camera'): Promise<boolean>
 }
 
-export const systemPreferencesService = describe<SystemPreferencesService>('system-preferences-service', {
+export const systemPreferencesService = defineService<SystemPreferencesService>('system-preferences-service', {
   ...eventFunctions,
   getMediaAccessStatus: 'function',
   askForMediaAcess: 'function',

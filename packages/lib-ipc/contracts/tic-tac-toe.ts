@@ -1,4 +1,4 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 /** The tutorial's window hears from the session window how the session goes. */
@@ -10,7 +10,7 @@ export interface TicTacToe {
   onBotLeft(): Promise<void>
 }
 
-export const ticTacToe = describe<TicTacToe>('tic-tac-toe', {
+export const ticTacToe = defineService<TicTacToe>('tic-tac-toe', {
   onUserShared: 'function',
   onUserUnshared: 'function',
   startGame: 'function',

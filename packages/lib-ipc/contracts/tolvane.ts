@@ -1,5 +1,5 @@
 import type { LogRecord } from '../logging/log-record.ts'
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 /** Sends logs and metrics to the log intake. */
@@ -15,7 +15,7 @@ export interface Tolvane {
   unsetOrvelleId(): Promise<void>
 }
 
-export const tolvane = describe<Tolvane>('tolvane', {
+export const tolvane = defineService<Tolvane>('tolvane', {
   uploadLog: 'function',
   sendMetric: 'function',
   sendLogsFromLogFiles: 'function',

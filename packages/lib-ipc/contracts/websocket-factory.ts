@@ -1,4 +1,4 @@
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 /** Opens the main process's sockets in the background process; each is then served under its id. */
@@ -6,7 +6,7 @@ export interface WebsocketFactory {
   createProxiedWebSocket(socket: { id: string; url: string; protocols: string | string[] }): Promise<void>
 }
 
-export const websocketFactory = describe<WebsocketFactory>('websocket-factory', {
+export const websocketFactory = defineService<WebsocketFactory>('websocket-factory', {
   createProxiedWebSocket: 'function',
 })
 

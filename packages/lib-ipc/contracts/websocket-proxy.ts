@@ -1,5 +1,5 @@
 import type { Client } from '../rpc/create-proxy.ts'
-import { describe, type Emits, eventFunctions, type ServiceDescriptor } from '../rpc/service-descriptor.ts'
+import { defineService, type Emits, eventFunctions, type ServiceDescriptor } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 type SocketEvents = {
@@ -18,6 +18,6 @@ export interface WebsocketProxy extends Emits<SocketEvents> {
 
 /** The channel is the socket's id: `websocket:` and a random UUID. */
 export const websocketProxy = (id: string): ServiceDescriptor<WebsocketProxy> =>
-  describe(id, { open: 'function', send: 'function', close: 'function', ...eventFunctions })
+  defineService(id, { open: 'function', send: 'function', close: 'function', ...eventFunctions })
 
 export const websocketProxyClient = (id: string): Client<WebsocketProxy> => windowHosted(websocketProxy(id), 'main')()

@@ -1,7 +1,5 @@
-import { describe } from '../rpc/service-descriptor.ts'
-import type { WindowCreationOptions } from './types/window-creation-options.ts'
-import type { WindowIds } from './types/window-ids.ts'
-import type { WindowKind } from './types/window-kind.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
+import type { WindowCreationOptions, WindowIds, WindowKind } from './types/windows.ts'
 
 export interface WindowCreationService {
   createWindow(kind: WindowKind, options: WindowCreationOptions): Promise<WindowIds>
@@ -11,7 +9,7 @@ export interface WindowCreationService {
   hideChatWindow(): Promise<void>
 }
 
-export const windowCreationService = describe<WindowCreationService>('window-creation-service', {
+export const windowCreationService = defineService<WindowCreationService>('window-creation-service', {
   createWindow: 'function',
   openWebrtcDebugger: 'function',
   closeChatWindow: 'function',

@@ -1,6 +1,6 @@
-import { describe, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { WindowMode } from './types/window-mode.ts'
+import type { WindowMode } from './types/surfaces.ts'
 
 type WindowModeEvents = {
   'mode-change': [canonicalId: string, mode: WindowMode]
@@ -19,7 +19,7 @@ export interface WindowModeService extends Emits<WindowModeEvents> {
   reset(): Promise<void>
 }
 
-export const windowMode = describe<WindowModeService>('window-mode', {
+export const windowMode = defineService<WindowModeService>('window-mode', {
   getDefaultMode: 'function',
   setDefaultMode: 'function',
   getMode: 'function',

@@ -1,4 +1,4 @@
-import type { OsInfo } from '../contracts/types/os-info.ts'
+import type { OsInfo } from '../contracts/types/machine.ts'
 import type { MainChannel } from '../rpc/main-process.ts'
 import { pageChannel } from '../rpc/page-channel.ts'
 import type { InstallationSettings } from '../settings/installation-settings.ts'

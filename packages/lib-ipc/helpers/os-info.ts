@@ -1,4 +1,4 @@
-import type { OsInfo } from '../contracts/types/os-info.ts'
+import type { OsInfo } from '../contracts/types/machine.ts'
 import { reportMessage } from '../logging/error-report-client.ts'
 import { OPERATING_SYSTEM } from './build-environment.ts'
 import { installation } from './installation.ts'

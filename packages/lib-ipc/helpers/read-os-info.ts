@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import type { OsInfo } from '../contracts/types/os-info.ts'
+import type { OsInfo } from '../contracts/types/machine.ts'
 import { OPERATING_SYSTEM } from './build-environment.ts'
 
 const versionToolOfMacOS = () => execFileSync('/usr/bin/sw_vers', { encoding: 'utf8' })

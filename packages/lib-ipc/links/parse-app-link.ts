@@ -1,4 +1,4 @@
-import type { AppLink } from '../contracts/types/app-link.ts'
+import type { AppLink } from '../contracts/types/invitations.ts'
 import { installation } from '../helpers/installation.ts'
 
 /** Reads a link of any kind, as the system or a person hands it over. A text that is none is an invalid invite. */

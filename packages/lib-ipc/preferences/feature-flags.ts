@@ -1,4 +1,4 @@
-import type { FeatureFlags } from '../contracts/types/feature-flags.ts'
+import type { FeatureFlags } from '../contracts/types/preferences.ts'
 import { errorTrackingKey } from '../logging/log-record.ts'
 import { rootLogger } from '../logging/logger.ts'
 import { LocalStorageKey } from './local-storage-key.ts'

@@ -1,6 +1,6 @@
 import type { ReflexiveReply, ReflexiveWindow, SizeAnimation } from '../contracts/reflexive-window.ts'
-import type { Bounds } from '../contracts/types/bounds.ts'
-import type { WindowSizeConstraints } from '../contracts/types/window-size-constraints.ts'
+import type { Bounds } from '../contracts/types/geometry.ts'
+import type { WindowSizeConstraints } from '../contracts/types/windows.ts'
 import { pageChannel } from './page-channel.ts'
 
 /** What a page does with its own window, without knowing the window's id. */

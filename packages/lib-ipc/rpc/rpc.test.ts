@@ -1,10 +1,10 @@
-import { afterEach, beforeEach, describe as group, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type Client, createProxy } from './create-proxy.ts'
 import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
 import { type Hosted, registerProxy } from './register-proxy.ts'
 import { installRelay } from './relay.ts'
 import { RenderTransport } from './render-transport.ts'
-import { describe, type Emits, type EventsOf } from './service-descriptor.ts'
+import { defineService, type Emits, type EventsOf } from './service-descriptor.ts'
 import { TestShell } from './test-shell.ts'
 import type { End, Transport } from './transport.ts'
 
@@ -17,7 +17,7 @@ interface Lamp extends Emits<{ switched: [isOn: boolean, at?: number] }> {
   never(): Promise<void>
   rooms(names: Map<string, null | undefined>): Promise<Map<string, null | undefined>>
 }
-const lamp = describe<Lamp>('lamp', {
+const lamp = defineService<Lamp>('lamp', {
   watts: 'value',
   missing: 'value',
   secretly: 'function',
@@ -72,7 +72,7 @@ const routes = {
   'the main process calls a window': () => ({ client: main, host: shell.openWindow(2).transport, target: 2 }),
 }
 
-group.each(Object.entries(routes))('%s', (_name, connect) => {
+describe.each(Object.entries(routes))('%s', (_name, connect) => {
   let service: LampHost
   let remote: Client<Lamp>
   let client: Transport

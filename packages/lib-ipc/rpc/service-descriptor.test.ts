@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Client } from './create-proxy.ts'
 import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
 import type { Hosted } from './register-proxy.ts'
-import { describe, type Emits, eventFunctions, type EventsOf } from './service-descriptor.ts'
+import { defineService, type Emits, eventFunctions, type EventsOf } from './service-descriptor.ts'
 
 interface Lamp extends Emits<{ switched: [isOn: boolean]; [room: `moved-${number}`]: [] }> {
   watts: number
@@ -11,7 +11,12 @@ interface Lamp extends Emits<{ switched: [isOn: boolean]; [room: `moved-${number
 }
 
 test('lists the members of a service in their order', () => {
-  const lamp = describe<Lamp>('lamp', { isOn: 'function', ...eventFunctions, switchTo: 'function', watts: 'value' })
+  const lamp = defineService<Lamp>('lamp', {
+    isOn: 'function',
+    ...eventFunctions,
+    switchTo: 'function',
+    watts: 'value',
+  })
   expect(Object.entries(lamp.properties).map(([name, kind]) => `${name}: ${kind}`)).toEqual([
     'isOn: function',
     'on: event-function',
@@ -26,13 +31,13 @@ test('lists the members of a service in their order', () => {
 /** Never called: the compiler is what is tested here. */
 export function mistakesDoNotCompile(lamp: Client<Lamp>) {
   // @ts-expect-error a member is missing
-  describe<Lamp>('lamp', { isOn: 'function', switchTo: 'function' })
+  defineService<Lamp>('lamp', { isOn: 'function', switchTo: 'function' })
   // @ts-expect-error a member is misspelt
-  describe<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'value', wats: 'value' })
+  defineService<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'value', wats: 'value' })
   // @ts-expect-error a value is no function
-  describe<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'function' })
+  defineService<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'function' })
   // @ts-expect-error a service without events has no event functions
-  describe<{ watts: number }>('lamp', { watts: 'value', on: 'event-function' })
+  defineService<{ watts: number }>('lamp', { watts: 'value', on: 'event-function' })
 
   const answers: [Promise<boolean>, Promise<void>, Promise<number>] = [lamp.isOn(), lamp.switchTo(true), lamp.watts]
   lamp.on('switched', (isOn: boolean) => isOn).once('moved-7', () => {})

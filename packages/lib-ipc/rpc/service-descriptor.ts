@@ -50,6 +50,6 @@ export interface ServiceDescriptor<Service = unknown> {
 }
 
 /** Ties a service's interface to its channel; a member that is missing, misspelt or of the wrong kind doesn't compile. */
-export function describe<Service>(channel: string, properties: Properties<Service>): ServiceDescriptor<Service> {
+export function defineService<Service>(channel: string, properties: Properties<Service>): ServiceDescriptor<Service> {
   return { channel, properties: properties as ServiceDescriptor['properties'] }
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createProxy } from '../rpc/create-proxy.ts'
 import { registerProxy } from '../rpc/register-proxy.ts'
 import { RenderTransport } from '../rpc/render-transport.ts'
-import { describe } from '../rpc/service-descriptor.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { TestShell } from '../rpc/test-shell.ts'
 import { recordEventLoopDelay } from './event-loop-delay.ts'
 import { MovingAverage } from './moving-average.ts'
@@ -59,7 +59,7 @@ test('measures the requests of every process while capture is on', async () => {
   const service = new TimingsCaptureService(shell.mainProcess, new TimingsRecorder())
   const main = new RenderTransport(shell.mainProcess)
   const [early, host] = [shell.openWindow(), shell.openWindow()]
-  const lamp = describe<{ isOn(): boolean }>('timed-lamp', { isOn: 'function' })
+  const lamp = defineService<{ isOn(): boolean }>('timed-lamp', { isOn: 'function' })
   const unregister = registerProxy(lamp, { isOn: () => true }, main)
   const unregisterWindow = registerProxy({ ...lamp, channel: 'window-lamp' }, { isOn: () => true }, host.transport)
   const viewer = new TimingsCaptureClient(early.ipcRenderer)

@@ -1,4 +1,4 @@
-import { isUserInviteMail } from '@orvelle/lib-ipc/contracts/types/mail-record.ts'
+import { isUserInviteMail } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
 import type { Account } from '../accounts/accounts.ts'
 import type { Profile } from '../backend/records.ts'
 import { textOf } from '../http/parse.ts'

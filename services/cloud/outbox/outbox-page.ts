@@ -1,5 +1,5 @@
 import { timingSafeEqual } from 'node:crypto'
-import { isOrvelleInviteMail, isUserInviteMail, type MailRecord } from '@orvelle/lib-ipc/contracts/types/mail-record.ts'
+import { isOrvelleInviteMail, isUserInviteMail, type MailRecord } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
 import type { Exchange } from '../http/exchange.ts'
 import { html, type Html } from '../pages/html.ts'
 import { sendPage } from '../pages/page.ts'

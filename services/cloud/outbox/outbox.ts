@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { MailRecord } from '@orvelle/lib-ipc/contracts/types/mail-record.ts'
+import type { MailRecord } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
 import type { Documents } from '../documents/documents.ts'
 
 /** Takes mails, which nobody carries away: they are read on the outbox page. They lie beside those that the application writes itself, in the collection `mail`. */

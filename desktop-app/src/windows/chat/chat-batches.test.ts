@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { WebContents } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/routed-chat-record.ts'
+import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { ChatBatches } from './chat-batches.ts'
 
 const record = (messageId: string) => ({ messageId }) as RoutedChatRecord

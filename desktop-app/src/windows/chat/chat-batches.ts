@@ -1,5 +1,5 @@
 import type { WebContents } from 'electron'
-import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/routed-chat-record.ts'
+import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 
 const logger = rootLogger.namespace('window-controller')

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserWindow } from 'electron'
-import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
+import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { isQuitting } from '../../is-quitting.ts'
 import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'

@@ -1,4 +1,4 @@
-import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/dialog-kind.ts'
+import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { nativeTheme } from '@orvelle/shell/electron.ts'
 import type { WindowPlan } from './window-plan.ts'
 import { after, fadedIn, focused, onTopIfAsked, placed, tracked, zoomed } from './window-steps.ts'

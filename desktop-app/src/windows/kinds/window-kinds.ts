@@ -1,4 +1,4 @@
-import type { WindowKind } from '@orvelle/lib-ipc/contracts/types/window-kind.ts'
+import type { WindowKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { dialogKinds } from './dialog-kinds.ts'
 import { rememberedBounds } from './remembered-bounds.ts'
 import type { WindowPlan } from './window-plan.ts'

@@ -1,5 +1,5 @@
 import type { BrowserWindowConstructorOptions } from 'electron'
-import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
+import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import type { WindowStep } from './window-steps.ts'
 
 /** What one kind of window is: its page, its settings and what happens around the load. */

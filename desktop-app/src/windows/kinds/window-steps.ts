@@ -1,6 +1,5 @@
 import type { BrowserWindow } from 'electron'
-import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
-import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/zoom-tracking-options.ts'
+import type { WindowCreationOptions, ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'

@@ -1,5 +1,5 @@
 import type { BrowserWindow } from 'electron'
-import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/zoom-tracking-options.ts'
+import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { rescaledWindow } from './rescaled-window.ts'
 
 export interface DisplayScales {

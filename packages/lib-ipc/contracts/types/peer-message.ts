@@ -1,10 +1,37 @@
-import type { Bounds } from './bounds.ts'
-import type { DataChannelEvent } from './data-channel-event.ts'
-import type { Drawing } from './drawing.ts'
-import type { DrawingPointUpdate } from './drawing-point-update.ts'
-import type { Point } from './point.ts'
-import type { TerminalSize } from './terminal-size.ts'
-import type { WindowData } from './window-data.ts'
+import type { Drawing, DrawingPointUpdate } from './drawings.ts'
+import type { Bounds, Point } from './geometry.ts'
+import type { TerminalSize, WindowData } from './surfaces.ts'
+
+/** Kinds of the messages between members, as they travel. */
+export const DataChannelEvent = {
+  WINDOW_MOUSE_MOVE_EVENT: 'WINDOW_MOUSE_MOVE_EVENT',
+  MOUSE_DOWN_EVENT: 'MOUSE_DOWN_EVENT',
+  MOUSE_UP_EVENT: 'MOUSE_UP_EVENT',
+  MOUSE_OUT_EVENT: 'MOUSE_OUT_EVENT',
+  MOUSE_MOVE_EVENT: 'MOUSE_MOVE_EVENT',
+  MOUSE_WHEEL_EVENT: 'MOUSE_WHEEL_EVENT',
+  NEW_DRAWING: 'NEW_DRAWING',
+  EXTEND_DRAWING: 'EXTEND_DRAWING',
+  KEY_PRESS_EVENT: 'KEY_PRESS_EVENT',
+  PASTE_TEXT_EVENT: 'PASTE_TEXT_EVENT',
+  COPY_TEXT_REQUEST_EVENT: 'COPY_TEXT_REQUEST_EVENT',
+  COPY_TEXT_RESPONSE_EVENT: 'COPY_TEXT_RESPONSE_EVENT',
+  PAIRSHELL_IFRAME_REQUEST_EVENT: 'PAIRSHELL_IFRAME_EVENT',
+  PAIRSHELL_WINDOW_EVENT: 'PAIRSHELL_WINDOW_EVENT',
+  PAIRSHELL_PTY_EVENT: 'PAIRSHELL_PTY_EVENT',
+  PAIRSHELL_USER_INPUT_EVENT: 'PAIRSHELL_USER_INPUT_EVENT',
+  WINDOW_BOUNDS_EVENT: 'WINDOW_BOUNDS_EVENT',
+  WINDOW_FOCUS_EVENT: 'WINDOW_FOCUS_EVENT',
+  STREAM_PUBLISH_FAILED: 'STREAM_PUBLISH_FAILED',
+  DATA_CHANNEL_DESCRIPTION_EVENT: 'DATA_CHANNEL_DESCRIPTION_EVENT',
+  DATA_CHANNEL_CANDIDATE_EVENT: 'DATA_CHANNEL_CANDIATE_EVENT',
+  PING: 'PING',
+  REQUEST_FOLLOW: 'REQUEST_FOLLOW',
+  FILE_TRANSFER_METADATA: 'FILE_TRANSFER_METADATA',
+  FILE_TRANSFER_CHUNK: 'FILE_TRANSFER_CHUNK',
+  FILE_TRANSFER_COMPLETE: 'FILE_TRANSFER_COMPLETE',
+} as const
+export type DataChannelEvent = (typeof DataChannelEvent)[keyof typeof DataChannelEvent]
 
 interface MouseButton {
   wid: number
@@ -97,3 +124,12 @@ type Kinds = typeof DataChannelEvent
 export type PeerMessage<Kind extends keyof Kinds = keyof Kinds> = {
   [Name in Kind]: { event: Kinds[Name] } & Payloads[Name]
 }[Kind]
+
+export interface PeerMessageEnvelope {
+  /** The receiver's endpoint id; empty for everybody. */
+  to: string
+  from: string
+  msgPayload: PeerMessage
+  /** The sender's clock in milliseconds. */
+  timestamp: number
+}

@@ -1,5 +1,5 @@
 import type { Firebase } from '@orvelle/lib-ipc/contracts/firebase.ts'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getFirebaseEnv } from '@orvelle/lib-ipc/preferences/firebase-environment.ts'

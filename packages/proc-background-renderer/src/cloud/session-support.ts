@@ -1,4 +1,4 @@
-import type { SessionFeedbackRecord } from '@orvelle/lib-ipc/contracts/types/session-feedback-record.ts'
+import type { SessionFeedbackRecord } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { addDoc, deleteField, FieldPath, serverTimestamp, updateDoc } from 'firebase/firestore'

@@ -3,9 +3,8 @@ import {
   type QualityThresholds,
   weights,
 } from '@orvelle/lib-conference/quality/call-quality-scores.ts'
-import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality-descriptor.ts'
-import type { CallQualityLevel } from '@orvelle/lib-ipc/contracts/types/call-quality-level.ts'
-import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/local-conference-statistics.ts'
+import type { CallQualityDescriptor, CallQualityLevel } from '@orvelle/lib-ipc/contracts/types/call-quality.ts'
+import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 
 export type MeasuredStatistics = LocalConferenceStatistics & Required<Pick<LocalConferenceStatistics, 'packetLoss'>>
 type Part = CallQualityDescriptor['performance']['descriptor']

@@ -1,4 +1,4 @@
-import type { Bounds } from '@orvelle/lib-ipc/contracts/types/bounds.ts'
+import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 
 /** Does the inner rectangle lie in the outer one? They may share edges. */
 export function containsBounds(outer: Bounds, inner: Bounds): boolean {

@@ -1,5 +1,5 @@
 import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { displayIdKey } from './screen-bounds.ts'
 

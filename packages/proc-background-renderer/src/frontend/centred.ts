@@ -1,5 +1,4 @@
-import type { Bounds } from '@orvelle/lib-ipc/contracts/types/bounds.ts'
-import type { Size } from '@orvelle/lib-ipc/contracts/types/size.ts'
+import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 
 /** The place of a window of that size in the middle of the area. */
 export function centred({ width, height }: Size, area: Bounds): Bounds {

@@ -1,5 +1,5 @@
-import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/dialog-kind.ts'
-import type { Size } from '@orvelle/lib-ipc/contracts/types/size.ts'
+import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
+import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 
 /** The dialogs that can be opened, each with its size before zoom. */
 export const dialogSizes = {

@@ -1,6 +1,6 @@
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
-import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { MAIN_MENU_HEIGHT, MAIN_MENU_WIDTH } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'

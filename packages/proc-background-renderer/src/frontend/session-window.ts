@@ -1,6 +1,6 @@
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
-import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'

@@ -1,5 +1,5 @@
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
-import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'

@@ -3,9 +3,8 @@ import { browserWindowOrvelle, type BrowserWindowOrvelle } from '@orvelle/lib-ip
 import { desktopAppService, type DesktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { orvelleNative, type OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { screenService, type ScreenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/orvelle-display.ts'
-import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/window-creation-options.ts'
-import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/window-ids.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import {
   windowCreationService,
   type WindowCreationService,

@@ -1,5 +1,5 @@
 import type { ConferenceConnectOptions } from '@orvelle/lib-conference/backend/conference-connect-options.ts'
-import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference-open-params.ts'
+import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 
 const codecPreferenceOrder = ['vp9']
 

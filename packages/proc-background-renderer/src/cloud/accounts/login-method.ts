@@ -1,4 +1,4 @@
-import type { LoginMethod } from '@orvelle/lib-ipc/contracts/types/login-method.ts'
+import type { LoginMethod } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 

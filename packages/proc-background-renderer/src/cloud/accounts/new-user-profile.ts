@@ -1,4 +1,4 @@
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import type { User } from 'firebase/auth'
 import { Timestamp } from 'firebase/firestore'

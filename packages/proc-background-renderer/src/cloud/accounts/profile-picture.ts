@@ -1,4 +1,4 @@
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { connectStorageEmulator, getDownloadURL, getStorage, ref, uploadString } from 'firebase/storage'
 import { emulators, firebaseApp } from '../firebase-app.ts'

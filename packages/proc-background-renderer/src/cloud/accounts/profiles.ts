@@ -1,4 +1,4 @@
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getDoc, setDoc, Timestamp } from 'firebase/firestore'
 import { documentAt } from '../stored.ts'

@@ -1,4 +1,4 @@
-import type { UserManagementRequest } from '@orvelle/lib-ipc/contracts/types/user-management-request.ts'
+import type { UserManagementRequest } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'

@@ -1,5 +1,5 @@
-import type { Friendship } from '@orvelle/lib-ipc/contracts/types/friendship.ts'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { Friendship } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { callAuthenticatedCloudFunction, type CloudFunction } from '../functions/cloud-functions.ts'
 
 /** Asks somebody to become a collaborator. */

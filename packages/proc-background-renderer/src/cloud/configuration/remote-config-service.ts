@@ -1,10 +1,11 @@
 import type { FirebaseConfig } from '@orvelle/lib-ipc/contracts/firebase-config.ts'
-import type { LoginMethod } from '@orvelle/lib-ipc/contracts/types/login-method.ts'
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
-import type { ScreenShareVideoConfig } from '@orvelle/lib-ipc/contracts/types/screen-share-video-config.ts'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
-import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-server-config.ts'
-import type { VideoServerRecord } from '@orvelle/lib-ipc/contracts/types/video-server-record.ts'
+import type { LoginMethod, UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
+import type {
+  ScreenShareVideoConfig,
+  VideoServerConfig,
+  VideoServerRecord,
+} from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 import { isRetryableHttpStatus } from '@orvelle/lib-ipc/helpers/is-retryable-http-status.ts'
 import { retryWithBackoff } from '@orvelle/lib-ipc/helpers/retry.ts'
 import { addBreadcrumb, reportException } from '@orvelle/lib-ipc/logging/error-report-client.ts'

@@ -1,4 +1,4 @@
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { ORVELLE_VERSION } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { emulators, firebaseProjectId } from '../firebase-app.ts'

@@ -1,4 +1,4 @@
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { auth } from '../firebase-app.ts'
 
 /** Proves to the cloud who calls; fails when someone else is signed in. */

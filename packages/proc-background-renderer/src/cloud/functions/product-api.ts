@@ -1,5 +1,4 @@
-import type { ApiToken } from '@orvelle/lib-ipc/contracts/types/api-token.ts'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { ApiToken, UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { FIREBASE_DEV, TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { localCloudAddress } from '@orvelle/lib-ipc/settings/local-cloud-address.ts'

@@ -1,4 +1,4 @@
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { DevicePresence } from './device-presence.ts'
 
 /** Switches this device's presence on and off; the last switch counts. */

@@ -1,5 +1,5 @@
-import type { UserPresenceRecord } from '@orvelle/lib-ipc/contracts/types/user-presence-record.ts'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { UserPresenceRecord } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'

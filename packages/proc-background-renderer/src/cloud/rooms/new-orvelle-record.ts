@@ -1,4 +1,4 @@
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { Timestamp } from 'firebase/firestore'
 
 /** A room as it begins, with its creator as the only member. */

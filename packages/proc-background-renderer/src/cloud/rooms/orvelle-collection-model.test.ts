@@ -1,4 +1,4 @@
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { OrvelleCollectionModel, type RoomEntry } from './orvelle-collection-model.ts'
 

@@ -1,5 +1,4 @@
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
-import type { RoomPlaceholder } from '@orvelle/lib-ipc/contracts/types/room-placeholder.ts'
+import type { OrvelleRecord, RoomPlaceholder } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import { byLastUse } from './by-last-use.ts'

@@ -1,6 +1,6 @@
 import type { OrvelleCollection as Contract } from '@orvelle/lib-ipc/contracts/orvelle-collection.ts'
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'
 import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'

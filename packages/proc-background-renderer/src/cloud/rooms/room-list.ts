@@ -1,5 +1,5 @@
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/orvelle-record.ts'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/user-profile.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'

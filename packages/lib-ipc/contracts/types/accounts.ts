@@ -1,0 +1,47 @@
+/** A time as the cloud's documents hold it. */
+export interface Timestamp {
+  seconds: number
+  nanoseconds: number
+}
+
+export interface UserProfile {
+  version: string
+  uid: string
+  name: string | null
+  email: string | null
+  photo: string | null
+  /** The product tour is still to be shown. */
+  showTour: boolean
+  theme: string
+  warnIfSharingNWindows: number | null
+  onJoin: {
+    muteMicOnJoin: boolean
+    shareAllWindowsOnJoin: boolean
+    minimizeWindowsBeforeJoin: boolean
+  }
+  emailVerified: boolean
+  lastUpdated: Timestamp
+  /** The user chose the name. */
+  customName?: boolean
+}
+
+/** How an e-mail address signs in. */
+export type LoginMethod =
+  { type: 'password' | 'google' } | { type: 'openid'; loginPage: string } | { type: 'error'; message: string }
+
+/** What the cloud asks of a user's applications. */
+export interface UserManagementRequest {
+  action: 'log-out' | 'leave-session'
+  /** The one device that is meant; absent: all. */
+  deviceId?: string
+  uid: string
+  actedOn: boolean
+  lastUpdated: Timestamp
+}
+
+export interface ApiToken {
+  id: string
+  note: string
+  /** Only in the answer to its creation. */
+  secret?: string
+}

@@ -1,5 +1,0 @@
-export interface AudioLevelEvent {
-  avJid: string
-  /** 0 to 1, with one decimal. */
-  audioLevel: number
-}

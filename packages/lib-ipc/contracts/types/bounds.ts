@@ -1,6 +1,0 @@
-export interface Bounds {
-  x: number
-  y: number
-  width: number
-  height: number
-}

@@ -1,1 +1,0 @@
-export type CallQualityLevel = 'excellent' | 'good' | 'bad' | 'unavailable'

@@ -1,5 +1,0 @@
-export interface ChatReplyContext {
-  senderName: string
-  textSnippet: string
-  timestamp: string
-}

@@ -1,8 +1,0 @@
-export interface CreateOrvelleOptions {
-  name: string
-  password?: string
-  ephemeral?: boolean
-  joinNow: boolean
-  joinOnLaunch: boolean
-  suppressInviteDialog?: boolean
-}

@@ -1,6 +1,0 @@
-export interface DesktopCaptureSource {
-  id: string
-  name: string
-  thumbnailDataURL: string
-  display_id: string
-}

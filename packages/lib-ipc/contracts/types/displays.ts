@@ -1,0 +1,36 @@
+import type { Bounds } from './geometry.ts'
+
+export interface OrvelleDisplay {
+  displayId: number
+  bounds: Bounds
+  /** The bounds without task bar and menu bar. */
+  workArea: Bounds
+  /** 1 is 100 %. */
+  scaleFactor: number
+  /** The virtual desktop it shows, -1 while unknown. */
+  spaceId: number
+}
+
+/** The display on which the application works, and the part of it that it uses. */
+export interface ScreenBoundsRecord extends Bounds {
+  maxX: number
+  maxY: number
+  display: OrvelleDisplay
+  spaceId: number
+}
+
+export interface DisplayChangeRequest {
+  /** The operating system changed the displays, not the user. */
+  osChange: boolean
+  targetDisplay: OrvelleDisplay | null
+  fromPicker: boolean
+  removedDisplays: OrvelleDisplay[]
+  resizedDisplays: OrvelleDisplay[]
+}
+
+export interface DesktopCaptureSource {
+  id: string
+  name: string
+  thumbnailDataURL: string
+  display_id: string
+}

@@ -1,0 +1,32 @@
+/** What a link asks of the application. */
+export type AppLink =
+  | { urlType: 'invite'; isValid: false }
+  | { urlType: 'invite'; isValid: true; name: string; inviteId: string; isSlackLink?: true }
+  | { urlType: 'openDialog'; isValid: true; dialog: 'invite-your-team' }
+  | { urlType: 'call'; isValid: boolean; uid?: string }
+  | { urlType: 'auth'; isValid: true; tokenId?: string }
+
+export interface InviteLink {
+  id: string
+  link: string
+}
+
+/** How far the cloud's mail sender has come with a mail. */
+export type EmailDeliveryState = 'SUCCESS' | 'ERROR' | 'RETRY'
+
+/** A mail that the cloud is to send. */
+export interface MailRecord {
+  to: string
+  template: { name: string; data: Record<string, string> }
+  /** The invite that its link opens. */
+  inviteID?: string
+  /** Written by the mail sender. */
+  delivery?: { state: EmailDeliveryState }
+}
+
+/** Whether it invites somebody to a room. */
+export const isOrvelleInviteMail = ({ template }: MailRecord): boolean => template.name === 'email_invite'
+
+/** Whether it invites somebody to the application. */
+export const isUserInviteMail = ({ template }: MailRecord): boolean =>
+  ['email_invite_new_user', 'email_invite_new_user_parameterized_download'].includes(template.name)

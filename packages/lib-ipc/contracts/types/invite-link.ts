@@ -1,4 +1,0 @@
-export interface InviteLink {
-  id: string
-  link: string
-}

@@ -1,1 +1,0 @@
-export type OnboardingTooltip = 'remote-user-joined' | 'video-size' | 'share-window' | 'btf'

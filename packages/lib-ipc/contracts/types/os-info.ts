@@ -1,6 +1,0 @@
-export interface OsInfo {
-  name: string
-  version?: string
-  kernel_version?: string
-  build?: string
-}

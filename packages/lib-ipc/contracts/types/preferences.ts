@@ -1,0 +1,64 @@
+import type { FriendEntry } from './collaborators.ts'
+import type { OrvelleJoinRequest } from './rooms.ts'
+
+export type SharingNotificationPreference = 'always' | 'not-this-session' | 'never'
+
+/** The preferences and marks of this installation. */
+export interface LocalAppSettings {
+  launchOnLogin: boolean
+  joinOnLaunch: boolean
+  joinOnLaunchOrvelle: string | null
+  joinLastOrvelleOnLaunch: boolean
+  windowSharingSelectionOnLaunch: boolean
+  allowRemoteControlOnLaunch: boolean
+  allowRemoteControlOfReceivedWindowsOnLaunch: boolean
+  autoJoinInvitedOrvelle: boolean
+  showInMenuBar: boolean
+  useNoiseReduction: boolean
+  useBackgroundBlurring: boolean
+  theme: string
+  sharedDisplay: string
+  displays: unknown[]
+  /** Room ids with the time of their last use. */
+  mostRecentOrvelles: Record<string, string>
+  /** The join that missing permissions interrupted. */
+  activePermissionsCheck: OrvelleJoinRequest | null
+  numberOfUserSessions: number
+  staleFriends?: FriendEntry[]
+  /** Of the rooms and of the collaborators. */
+  panelHeightPercentages: [number, number]
+  shouldShowFeedbackBanner: boolean
+  hasCompletedAppOnboarding: boolean
+  hasCompletedSessionOnboarding: boolean
+  hasCompletedAvCheck: boolean
+  hasSeenInviteYourTeam: boolean
+  hasSeenOnboardingTooltips: boolean
+  hasSeenBTFTooltip: boolean
+  numTimesShownSharingOverlay: number
+  numTimesShownOnboarding: number
+  pendingAppURLs: string[]
+  keyboardShortcutsEnabled: boolean
+  /** By version. */
+  hasSeenWhatsNew: Record<string, boolean>
+  compactUiOnShare: boolean
+  /** The session window stays above other windows. */
+  isSharingAOT: boolean
+  sharingNotificationPreference: SharingNotificationPreference
+}
+
+export interface FeatureFlags {
+  debug_video_overlay: boolean
+  virtual_window_debugger: boolean
+  debug_pairshell: boolean
+  debug_window_tracking: boolean
+  stop_full_display_unshare: boolean
+  gallery_focus_mode_2024: boolean
+  follow_mode: boolean
+  retina_screen_sharing: boolean
+  rtc_events_log: boolean
+  rtp_dump: boolean
+  disable_p2p: boolean
+}
+
+export type UserSettingsTab =
+  'general' | 'audio' | 'camera' | 'display' | 'windows-mouse' | 'profile' | 'integrations' | 'shortcuts' | 'support'

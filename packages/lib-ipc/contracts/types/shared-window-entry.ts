@@ -1,6 +1,0 @@
-import type { SurfaceType } from './surface-type.ts'
-
-export interface SharedWindowEntry {
-  wid: number
-  type: SurfaceType
-}

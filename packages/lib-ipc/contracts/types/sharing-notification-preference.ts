@@ -1,1 +1,0 @@
-export type SharingNotificationPreference = 'always' | 'not-this-session' | 'never'

@@ -1,0 +1,31 @@
+import type { SurfaceType } from './surfaces.ts'
+
+export const SharingState = {
+  NotSharing: 0,
+  /** Paused while nobody else is in the session. */
+  Suspended: 1,
+  SharingAll: 2,
+  SharingSelected: 3,
+} as const
+export type SharingState = (typeof SharingState)[keyof typeof SharingState]
+
+/** What to share: a whole display, or windows by their native ids. */
+export type SharingSpec = { shareDisplay: true; displayId: string } | { sharedWindows: number[] }
+
+export interface SharedWindowEntry {
+  wid: number
+  type: SurfaceType
+}
+
+/** Native window ids. */
+export interface WindowShareRequest {
+  sharedWindows: number[]
+  /** Captured along with a shared window, such as its menus. */
+  implicitlyCapturedWindows: number[]
+  pairshellWindows: number[]
+}
+
+/** What the user does with shared windows, as product analytics counts it. */
+export type SharingAction =
+  | { type: 'sharing-copy' | 'sharing-paste' | 'sharing-shared-display-via-dialog' | 'sharing-unshared-via-dialog' }
+  | { type: 'sharing-shared-selected-via-dialog'; n: number }

@@ -1,0 +1,96 @@
+import type { Bounds } from './geometry.ts'
+
+/** What a member can show the others. */
+export const SurfaceType = { WINDOW: 'window', DISPLAY: 'display', TERMINAL: 'terminal' } as const
+export type SurfaceType = (typeof SurfaceType)[keyof typeof SurfaceType]
+
+export const WindowSubrole = {
+  UNKNOWN_WINDOW: 0,
+  NON_STANDARD_WINDOW: 1,
+  STANDARD_WINDOW: 2,
+  UNREADABLE_WINDOW: 3,
+} as const
+export type WindowSubrole = (typeof WindowSubrole)[keyof typeof WindowSubrole]
+
+/** A window of a member's desktop, in screen coordinates. */
+export interface WindowData {
+  /** The native window id, or the display's id for a whole display. */
+  id: number
+  x: number
+  y: number
+  w: number
+  h: number
+  scaleFactor?: number
+  spaceId: number
+  fullscreen: boolean
+  /** Lower is nearer the front. */
+  order: number
+  /** The application: its name on macOS, its executable's path on Windows. */
+  owner: string
+  title: string
+  level?: number
+  missionControl: boolean
+  menuBars: number
+  orvelle: boolean
+  subrole: WindowSubrole
+  nativeSubrole: string
+  mainWindow: boolean
+  pid: number
+  visible?: boolean
+  parent?: number
+  /** macOS; 0 for none. */
+  fullscreenGroupId?: number
+  fullscreenGroupParentId?: number
+  owningDisplayId?: number
+  owningDisplayBoundsX?: number
+  owningDisplayBoundsY?: number
+  owningDisplayBoundsW?: number
+  owningDisplayBoundsH?: number
+  owningDisplayWorkAreaX?: number
+  owningDisplayWorkAreaY?: number
+  owningDisplayWorkAreaW?: number
+  owningDisplayWorkAreaH?: number
+  /** The application's own frame round a screen region. */
+  mainShareBox?: boolean
+  browserUrl?: string
+  surfaceType: SurfaceType
+  /** Names the surface on every member's machine. */
+  canonicalId: string
+  removed?: boolean
+}
+
+/** What a viewer does in the window of somebody else. */
+export const WindowMode = { VIEW: 'view', CONTROL: 'control', DRAW: 'draw' } as const
+export type WindowMode = (typeof WindowMode)[keyof typeof WindowMode]
+
+/** A window that another member shares, and the local window that shows it. */
+export interface RemoteWindowInfo {
+  localWid: number
+  remoteWid: number
+  /** The sharer's endpoint id in the capture conference. */
+  jid: string
+  colorId: number
+  userName: string
+  remoteControlEnabled: boolean
+  browserUrl?: string
+  mode: WindowMode
+}
+
+/** What the hint over a pair window shows. */
+export interface RemoteControlHint {
+  /** The pair window's native id, 0 for none. */
+  id: number
+  mediaSourceId?: string
+  remoteControlEnabled?: boolean
+  bounds: Bounds | null
+  visible: boolean
+  /** Milliseconds until it hides. */
+  timeout: number | null
+}
+
+export interface TerminalSize {
+  width: number
+  height: number
+  cols: number
+  rows: number
+}

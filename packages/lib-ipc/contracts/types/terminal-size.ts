@@ -1,6 +1,0 @@
-export interface TerminalSize {
-  width: number
-  height: number
-  cols: number
-  rows: number
-}

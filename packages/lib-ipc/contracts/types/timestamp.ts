@@ -1,5 +1,0 @@
-/** A time as the cloud's documents hold it. */
-export interface Timestamp {
-  seconds: number
-  nanoseconds: number
-}

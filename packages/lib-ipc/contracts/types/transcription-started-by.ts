@@ -1,1 +1,0 @@
-export type TranscriptionStartedBy = 'user' | 'auto'

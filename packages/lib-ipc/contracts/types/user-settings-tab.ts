@@ -1,2 +1,0 @@
-export type UserSettingsTab =
-  'general' | 'audio' | 'camera' | 'display' | 'windows-mouse' | 'profile' | 'integrations' | 'shortcuts' | 'support'

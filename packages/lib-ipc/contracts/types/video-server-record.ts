@@ -1,5 +1,0 @@
-/** A conference deployment to choose from. */
-export interface VideoServerRecord {
-  id: string
-  urls: string[]
-}

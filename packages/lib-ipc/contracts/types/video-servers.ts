@@ -1,0 +1,46 @@
+/** Where and as whom a user joins the two conferences of a room; `av` names the audio/video conference. */
+export interface VideoServerConfig {
+  url: string
+  appId: string
+  mucUrl: string
+  colorId: number
+  endpointId: string
+  confId: string
+  configJsUrl: string
+  boshUrl: string
+  websocketUrl: string
+  websocketKeepAliveUrl: string
+  jwtToken: string
+  avConfId: string
+  avConfigJsUrl: string
+  avBoshUrl: string
+  avWebsocketUrl: string
+  avWebsocketKeepAliveUrl: string
+  avJwtToken: string
+  ignoreDomain?: string
+  /** Transcription is offered. */
+  transcriptionDogfooding?: boolean
+  tolvaneTranscription?: boolean
+}
+
+/** A conference deployment to choose from. */
+export interface VideoServerRecord {
+  id: string
+  urls: string[]
+}
+
+/** Bits per second. */
+export interface BitrateLadder {
+  low: number
+  standard: number
+  high: number
+  ssHigh?: number
+}
+
+/** What the cloud sets of the shared windows' video. */
+export interface ScreenShareVideoConfig {
+  disableSimulcast?: boolean
+  p2pCodecPreference?: string[]
+  jvbCodecPreference?: string[]
+  codecConfig?: { vp8?: BitrateLadder; vp9?: BitrateLadder; av1?: BitrateLadder; h264?: BitrateLadder }
+}

@@ -1,6 +1,0 @@
-export interface WindowSizeConstraints {
-  minWidth?: number
-  minHeight?: number
-  maxWidth?: number
-  maxHeight?: number
-}
