@@ -1,6 +1,4 @@
-import '@orvelle/lib-design/page.css'
-import { platformClassPlugin } from '@orvelle/lib-components/window/platform-class-plugin.ts'
-import { createApp } from 'vue'
+import { startPage } from '@orvelle/lib-components/window/start-page.ts'
 import App from './App.vue'
 
-createApp(App).use(platformClassPlugin).mount('#app')
+startPage(App)

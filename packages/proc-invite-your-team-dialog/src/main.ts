@@ -1,9 +1,4 @@
-import '@orvelle/lib-design/page.css'
-import { platformClassPlugin } from '@orvelle/lib-components/window/platform-class-plugin.ts'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
-import { initReducedCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
-import { createApp } from 'vue'
+import { startPage } from '@orvelle/lib-components/window/start-page.ts'
 import App from './App.vue'
 
-initReducedCrashReporting(installation().settings)
-createApp(App).use(platformClassPlugin).mount('#app')
+startPage(App, { crashReporting: 'reduced' })

@@ -1,0 +1,27 @@
+import '@orvelle/lib-design/page.css'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { initCrashReporting, initReducedCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
+import { type App, type Component, createApp } from 'vue'
+import { platformClassPlugin } from './platform-class-plugin.ts'
+
+interface PageOptions {
+  /** Without it the page reports no errors. */
+  crashReporting?: keyof typeof crashReporters
+  /** The name under which the page reports a growing heap. */
+  heapAlertName?: string
+  /** Runs before the root component is mounted: the place for plugins, stores and services. */
+  setUp?: (app: App) => void
+}
+
+const crashReporters = { full: initCrashReporting, reduced: initReducedCrashReporting }
+
+/** Starts a visible page: the shared styles, its reporting, then its root component. */
+export function startPage(root: Component, { crashReporting, heapAlertName, setUp }: PageOptions = {}): void {
+  if (crashReporting) crashReporters[crashReporting](installation().settings)
+  if (heapAlertName) startHeapAlerts(heapAlertName, reportMessage)
+  const app = createApp(root).use(platformClassPlugin)
+  setUp?.(app)
+  app.mount('#app')
+}
