@@ -1,5 +1,5 @@
 import type { ChatMessage, FileTransferChunk, FileTransferMetadata } from '@orvelle/lib-ipc/contracts/types/chat.ts'
-import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
+import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { ChatWireMessage } from '../chat/chat-wire-message.ts'
 import { JitsiBackendBase } from './jitsi-backend-base.ts'
 

@@ -3,7 +3,7 @@ import {
   type ConferenceKind,
   type ConferenceParticipant,
 } from '@orvelle/lib-ipc/contracts/types/conference.ts'
-import type { PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
+import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { LocalTrack, Track } from '../library/conference-library.ts'

@@ -1,5 +1,5 @@
 import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
-import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
+import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'

@@ -1,4 +1,4 @@
-import type { PeerMessageEnvelope } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
+import type { PeerMessageEnvelope } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { routeChatMessage } from '../chat/route-chat-message.ts'
 import type { TrackedListeners } from '../library/tracked-listeners.ts'

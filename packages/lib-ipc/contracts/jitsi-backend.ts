@@ -4,7 +4,7 @@ import type { Bounds } from './types/geometry.ts'
 import type { ChatMessage, FileTransferChunk, FileTransferMetadata } from './types/chat.ts'
 import type { ConferenceKind, ConferenceOpenParams, ConferenceParticipant } from './types/conference.ts'
 import type { OrvelleDisplay } from './types/displays.ts'
-import type { PeerMessage } from './types/peer-message.ts'
+import type { PeerMessage } from '../peer/peer-message.ts'
 import type { SessionUser } from './types/session.ts'
 import type { WindowShareRequest } from './types/sharing.ts'
 

@@ -1,6 +1,6 @@
 import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { PeerMessageEnvelope } from './types/peer-message.ts'
+import type { PeerMessageEnvelope } from '../peer/peer-message.ts'
 import type { PingResult } from './types/session.ts'
 import type { RoutedChatRecord } from './types/chat.ts'
 

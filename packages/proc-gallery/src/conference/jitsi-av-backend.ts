@@ -6,7 +6,7 @@ import type { LocalTrack, MediaType, Track } from '@orvelle/lib-conference/libra
 import type { JitsiAVBackend as Contract } from '@orvelle/lib-ipc/contracts/jitsi-av-backend.ts'
 import { mainClient } from '@orvelle/lib-ipc/contracts/main.ts'
 import { BackendRole, type ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
-import type { PeerMessage } from '@orvelle/lib-ipc/contracts/types/peer-message.ts'
+import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { loadFeatureFlags } from '@orvelle/lib-ipc/preferences/feature-flags.ts'

@@ -1,6 +1,6 @@
-import type { Drawing, DrawingPointUpdate } from './drawings.ts'
-import type { Bounds, Point } from './geometry.ts'
-import type { TerminalSize, WindowData } from './surfaces.ts'
+import type { Drawing, DrawingPointUpdate } from '../contracts/types/drawings.ts'
+import type { Bounds, Point } from '../contracts/types/geometry.ts'
+import type { TerminalSize, WindowData } from '../contracts/types/surfaces.ts'
 
 /** Kinds of the messages between members, as they travel. */
 export const DataChannelEvent = {
