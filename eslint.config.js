@@ -7,7 +7,7 @@ const rooms = [
   { files: ['desktop-app/**'], closed: ['proc-*', 'cloud', 'conference', 'e2e'] },
   { files: ['packages/lib-ipc/**'], closed: ['*'] },
   {
-    files: ['packages/lib-{components,conference,design,user-colors}/**'],
+    files: ['packages/lib-{components,conference,design,surfaces,user-colors}/**'],
     closed: ['proc-*', 'desktop-app', 'platform', 'services'],
   },
   { files: ['packages/proc-*/**'], closed: ['proc-*', 'desktop-app', 'platform', 'services'] },

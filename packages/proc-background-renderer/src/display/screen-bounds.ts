@@ -6,7 +6,7 @@ import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import { containsBounds } from './contains-bounds.ts'
+import { rectContainsRect } from '@orvelle/lib-surfaces/rectangles.ts'
 
 export const displayIdKey = 'display-id-for-settings-window'
 
@@ -79,7 +79,7 @@ export class ScreenBounds implements ScreenBoundsRecord {
     this.spaceId = await native.getSpaceIdForWindow(windowId)
     if (this.spaceId === unknownSpaceId) reportMessage('Window spaceId is -1')
     const displays = await screen.getAllDisplays()
-    const display = displays.find((display) => containsBounds(display.bounds, bounds))
+    const display = displays.find((display) => rectContainsRect(display.bounds, bounds))
     if (!display) logger.warn('Unable to locate a valid display. Using the highest index.')
     const chosen = display ?? displays.at(-1)
     if (!chosen) throw new Error('No displays, screen configuration cannot proceed')

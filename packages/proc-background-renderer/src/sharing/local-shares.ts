@@ -1,0 +1,29 @@
+import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import type { Emits } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
+
+export type LocalSharesEvents = {
+  /** Follows every read of the window list, and at once every end of a share. */
+  'shared-windows': [windows: FilteredWindows]
+  'remote-control-changed': [isEnabled: boolean]
+}
+
+/** What the local user shares now, for the parts that handle other members' input and windows. */
+export interface LocalShares extends Emits<LocalSharesEvents> {
+  readonly filteredWindows: FilteredWindows
+  /** Every window of this desktop at the last read, our own and hidden ones too. */
+  readonly allLocalWindows: readonly WindowData[]
+  /** Whether the other members may control what is shared. */
+  readonly remoteControlEnabled: boolean
+  /** Reads the window list again; a list younger than 200 ms is reused. */
+  read(): Promise<FilteredWindows>
+}
+
+/** What the overlays must know of a window that shows another member's surface. */
+export interface PairWindowPlace {
+  /** The id of the surface that it shows. */
+  canonicalId: string
+  /** The part of the window's bounds that shows the picture. */
+  getWorkArea(bounds: Bounds): Bounds
+}
