@@ -23,18 +23,35 @@ function readPackages(file) {
   return fs.existsSync(file) ? JSON.parse(fs.readFileSync(file, 'utf8')).packages : {}
 }
 
-const virtualDisplay = { Xvfb: 'xvfb', openbox: 'openbox', picom: 'picom' }
-const fonts = '/usr/share/fonts/truetype'
+/** Programs by name, each with the Debian package that has it. */
+const applicationPrograms = { 'xdg-open': 'xdg-utils' }
+const displayPrograms = { Xvfb: 'xvfb', openbox: 'openbox', picom: 'picom', setpriv: 'util-linux' }
+const testPrograms = { xterm: 'xterm', xdotool: 'xdotool', xprop: 'x11-utils', xwininfo: 'x11-utils', xrandr: 'x11-xserver-utils', ps: 'procps', pgrep: 'procps' }
+/** Fonts by their path. */
+const fonts = {
+  '/usr/share/fonts/truetype/dejavu': 'fonts-dejavu-core',
+  '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf': 'fonts-noto-color-emoji',
+}
 
-/** Installs the system's programs that the command needs, or ends with the line that does it. */
-export function installPrograms(command) {
-  const needed = command === 'test' || command === 'bench' ? { ...virtualDisplay, xterm: 'xterm' } : {}
-  if (!process.env.DISPLAY) Object.assign(needed, virtualDisplay)
-  const packages = Object.keys(needed)
-    .filter((program) => !onPath(program))
-    .map((program) => needed[program])
+/** Returns the system's packages that the command needs and this machine lacks. */
+export function missingPackages(command) {
+  const isTesting = command === 'test' || command === 'bench'
+  const programs = {
+    ...applicationPrograms,
+    ...((isTesting || !process.env.DISPLAY) && displayPrograms),
+    ...(isTesting && testPrograms),
+  }
+  const lacking = (table, isThere) => Object.keys(table).flatMap((name) => (isThere(name) ? [] : table[name]))
+  const packages = lacking(programs, onPath)
   if (!['chromium', 'chromium-browser', 'google-chrome'].some(onPath)) packages.push('chromium')
-  if (!fs.existsSync(fonts)) packages.push('fonts-dejavu-core')
+  // Other distributions keep their fonts elsewhere, so a missing file says nothing there.
+  if (onPath('apt-get')) packages.push(...lacking(fonts, fs.existsSync))
+  return [...new Set(packages)]
+}
+
+/** Installs the system's programs and fonts that the command needs, or throws with the line that does it. */
+export function installPrograms(command) {
+  const packages = missingPackages(command)
   if (packages.length === 0) return
 
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...packages]
