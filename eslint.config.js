@@ -1,43 +1,7 @@
 import eslint from '@eslint/js'
 import vue from 'eslint-plugin-vue'
 import tseslint from 'typescript-eslint'
-
-/** Who may import whom. Each room lists what is closed to it; ARCHITECTURE.md shows the same as a table. */
-const rooms = [
-  { files: ['desktop-app/**'], closed: ['proc-*', 'cloud', 'conference', 'e2e'] },
-  { files: ['packages/lib-ipc/**'], closed: ['*'] },
-  {
-    files: ['packages/lib-{components,conference,design,surfaces,user-colors}/**'],
-    closed: ['proc-*', 'desktop-app', 'platform', 'services'],
-  },
-  { files: ['packages/proc-*/**'], closed: ['proc-*', 'desktop-app', 'platform', 'services'] },
-  { files: ['platform/shell/**'], closed: ['*'] },
-  { files: ['platform/webrtc/**'], closed: ['lib-*', 'proc-*', 'desktop-app', 'services'] },
-  { files: ['platform/native/**'], closed: ['lib-*', 'proc-*', 'desktop-app', 'services', 'webrtc'] },
-  { files: ['services/conference/**'], closed: ['*'] },
-  { files: ['services/cloud/**'], closed: ['proc-*', 'lib-components', 'desktop-app', 'platform', 'conference'] },
-]
-
-const groups = {
-  platform: ['@orvelle/shell/*', '@orvelle/native/*', '@orvelle/webrtc/*'],
-  services: ['@orvelle/cloud/*', '@orvelle/conference/*'],
-}
-
-const patternsOf = (closed) => closed.flatMap((name) => groups[name] ?? [`@orvelle/${name}/**`, `@orvelle/${name}`])
-
-const noEscape = {
-  regex: '^(\\.\\./)+(packages|platform|services|desktop-app|e2e)/',
-  message: 'Import other rooms by their package name.',
-}
-const noNode = {
-  group: ['node:*', 'ws', 'x11', 'electron'],
-  allowTypeImports: true,
-  message: 'Pages have no Node modules.',
-}
-const noEngine = {
-  group: ['x11', 'playwright-core', '@roamhq/wrtc', 'node-pty'],
-  message: 'Only platform/ touches the engine, the display or native modules.',
-}
+import { importRule } from './scripts/import-rule.ts'
 
 export default tseslint.config(
   { ignores: ['**/build/**', '**/node_modules/**', 'e2e/results/**'] },
@@ -81,20 +45,8 @@ export default tseslint.config(
       'vue/html-closing-bracket-newline': 'off',
     },
   },
-  ...rooms.map(({ files, closed }) => ({
-    files,
-    rules: {
-      '@typescript-eslint/no-restricted-imports': [
-        'error',
-        {
-          patterns: [
-            { group: patternsOf(closed), message: 'This room is closed to the importing one (see ARCHITECTURE.md).' },
-            noEscape,
-            ...(files[0].startsWith('packages/') && files[0] !== 'packages/lib-ipc/**' ? [noNode] : []),
-            ...(files[0].startsWith('platform/') ? [] : [noEngine]),
-          ],
-        },
-      ],
-    },
-  })),
+  {
+    plugins: { orvelle: { rules: { imports: importRule } } },
+    rules: { 'orvelle/imports': 'error' },
+  },
 )

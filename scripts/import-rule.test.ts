@@ -1,0 +1,33 @@
+import path from 'node:path'
+import { ESLint } from 'eslint'
+import tseslint from 'typescript-eslint'
+import { expect, test } from 'vitest'
+
+// The project's own configuration, without the type information that only files on the disk have.
+const eslint = new ESLint({
+  cwd: path.resolve(import.meta.dirname, '..'),
+  overrideConfig: tseslint.configs.disableTypeChecked as ESLint.Options['overrideConfig'],
+})
+
+test.each([
+  ['refuses', 'packages/lib-new', `import '@orvelle/shell/electron.ts'`],
+  ['refuses', 'packages/lib-new', `export * from '@orvelle/proc-gallery/src/main.ts'`],
+  ['refuses', 'packages/lib-ipc', `import type { A } from '@orvelle/lib-design/a.ts'`],
+  ['refuses', 'packages/proc-new', `import '../lib-ipc/rpc/combine.ts'`],
+  ['refuses', 'packages/proc-new', `await import('@orvelle/proc-gallery/src/main.ts')`],
+  ['refuses', 'packages/proc-new', 'await import(`../proc-gallery/${name}.ts`)'],
+  ['refuses', 'packages/proc-new', `type A = import('@orvelle/shell/electron.ts').BrowserWindow`],
+  ['refuses', 'packages/proc-new', `import fs from 'fs'`],
+  ['refuses', 'platform/new', `import '@orvelle/lib-ipc/rpc/combine.ts'`],
+  ['refuses', 'services/new', `import '@orvelle/cloud/start.ts'`],
+  ['refuses', 'services/cloud', `import '@orvelle/lib-design/a.ts'`],
+  ['refuses', 'desktop-app', `import '@lydell/node-pty'`],
+  ['refuses', 'desktop-app', `import { app } from 'electron'`],
+  ['allows', 'desktop-app', `import '@orvelle/native/native-desktop.ts'`],
+  ['allows', 'packages/proc-new', `import '@orvelle/lib-ipc/rpc/combine.ts'; import './own.ts'`],
+  ['allows', 'packages/proc-new', `import type { Point } from 'electron'`],
+])('the linter %s in %s: %s', async (verdict, workspace, code) => {
+  const [result] = await eslint.lintText(code, { filePath: `${workspace}/file.ts` })
+  expect(result!.fatalErrorCount).toBe(0)
+  expect(result!.messages.some(({ ruleId }) => ruleId === 'orvelle/imports')).toBe(verdict === 'refuses')
+})

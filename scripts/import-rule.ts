@@ -1,0 +1,75 @@
+import { globSync, readFileSync } from 'node:fs'
+import { isBuiltin } from 'node:module'
+import path from 'node:path'
+import type { Rule } from 'eslint'
+
+const root = path.resolve(import.meta.dirname, '..')
+
+/**
+ * The workspaces that each workspace may import; ARCHITECTURE.md shows the same as a table. The first matching pattern
+ * counts, and a workspace without one may import nothing of ours.
+ */
+const allowedImports: Record<string, string[]> = {
+  'desktop-app': ['packages/lib-*', 'platform/*'],
+  'packages/lib-ipc': [],
+  'packages/*': ['packages/lib-*'],
+  'platform/shell': [],
+  'platform/webrtc': ['platform/native'],
+  'platform/*': ['platform/shell'],
+  'services/cloud': ['packages/lib-ipc'],
+}
+const nativeModules = /^(x11|playwright-core|@roamhq\/wrtc|(@lydell\/)?node-pty)(\/|$)/
+
+const workspaceByName = new Map(
+  globSync('{desktop-app,e2e,packages/*,platform/*,services/*}/package.json', { cwd: root }).map((file) => {
+    const { name } = JSON.parse(readFileSync(path.join(root, file), 'utf8')) as { name: string }
+    return [name, path.dirname(file)]
+  }),
+)
+
+const workspaceOf = (file: string) => /^(desktop-app|(packages|platform|services)\/[^/]+)/.exec(file)?.[0]
+
+/** Returns why a file, named by its path in the project, must not have this import. */
+function objection(file: string, source: string, isTypeOnly: boolean): string | undefined {
+  const workspace = workspaceOf(file)
+  if (!workspace) return // The end-to-end tests and the scripts may import everything.
+
+  if (/^[./]/.test(source)) {
+    const target = path.relative(root, path.resolve(root, path.dirname(file), source))
+    return workspaceOf(target) === workspace ? undefined : 'Import other workspaces by their package name.'
+  }
+  if (source.startsWith('@orvelle/')) {
+    const target = workspaceByName.get(source.split('/', 2).join('/')) ?? source
+    const [, allowed = []] = Object.entries(allowedImports).find(([each]) => path.matchesGlob(workspace, each)) ?? []
+    const isAllowed = [workspace, ...allowed].some((pattern) => path.matchesGlob(target, pattern))
+    return isAllowed ? undefined : `${workspace} may not import ${target} (see ARCHITECTURE.md).`
+  }
+  if (nativeModules.test(source) && !workspace.startsWith('platform/')) {
+    return 'Only platform/ touches the engine, the display or native modules.'
+  }
+  if (isTypeOnly) return
+  if (source === 'electron') return 'Only the types of this package exist. Import @orvelle/shell/electron.ts.'
+  // lib-ipc also holds the main process's side of logging and tracing.
+  const runsInPage = workspace.startsWith('packages/') && workspace !== 'packages/lib-ipc' && !file.endsWith('.test.ts')
+  if (runsInPage && (isBuiltin(source) || source === 'ws')) return 'Pages have no Node modules.'
+}
+
+/** The fields that imports, re-exports, `import()` calls and `import()` types have in common. */
+interface Import {
+  source?: { value?: unknown; quasis?: { value: { raw: string } }[] } | null
+  importKind?: string
+  exportKind?: string
+}
+
+export const importRule: Rule.RuleModule = {
+  create: (context) => ({
+    'ImportDeclaration, ExportNamedDeclaration, ExportAllDeclaration, ImportExpression, TSImportType'(node: Rule.Node) {
+      const { source, importKind, exportKind } = node as Import
+      const name = source?.value ?? source?.quasis?.[0]?.value.raw
+      if (typeof name !== 'string') return
+      const isTypeOnly = (importKind ?? exportKind) === 'type' || String(node.type) === 'TSImportType'
+      const message = objection(path.relative(root, context.filename), name, isTypeOnly)
+      if (message) context.report({ node, message })
+    },
+  }),
+}
