@@ -26,7 +26,15 @@ function readPackages(file) {
 /** Programs by name, each with the Debian package that has it. */
 const applicationPrograms = { 'xdg-open': 'xdg-utils' }
 const displayPrograms = { Xvfb: 'xvfb', openbox: 'openbox', picom: 'picom', setpriv: 'util-linux' }
-const testPrograms = { xterm: 'xterm', xdotool: 'xdotool', xprop: 'x11-utils', xwininfo: 'x11-utils', xrandr: 'x11-xserver-utils', ps: 'procps', pgrep: 'procps' }
+const testPrograms = {
+  xterm: 'xterm',
+  xdotool: 'xdotool',
+  xprop: 'x11-utils',
+  xwininfo: 'x11-utils',
+  xrandr: 'x11-xserver-utils',
+  ps: 'procps',
+  pgrep: 'procps',
+}
 /** Fonts by their path. */
 const fonts = {
   '/usr/share/fonts/truetype/dejavu': 'fonts-dejavu-core',

@@ -1,6 +1,6 @@
 // Writes a picture of the display that DISPLAY names: npm run picture FILE.png
 import { writeFile } from 'node:fs/promises'
-import { thumbnail } from '@orvelle/shell/parts/thumbnail.ts'
+import { thumbnail } from '@orvelle/shell/images/thumbnail.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 
 const file = process.argv[2] ?? 'screen.png'

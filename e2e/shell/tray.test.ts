@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { app, Menu, Tray } from '@orvelle/shell/electron.ts'
-import { NativeImage } from '@orvelle/shell/parts/native-image.ts'
+import { NativeImage } from '@orvelle/shell/images/native-image.ts'
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { expect, test, vi } from 'vitest'
 import { startPanel } from '../fixtures/shell/start-panel.ts'

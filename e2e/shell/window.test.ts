@@ -13,7 +13,7 @@ async function open(options: Electron.BrowserWindowConstructorOptions = {}, page
   return window
 }
 
-const desktopId = (window: Electron.BrowserWindow) => Number(window.getMediaSourceId().split(':')[1])
+const desktopId = (window: BrowserWindow) => Number(window.getMediaSourceId().split(':')[1])
 
 /** The colour of a point of the desktop, as six hexadecimal digits. */
 async function colourAt(left: number, top: number): Promise<string> {
@@ -89,7 +89,7 @@ test('a transparent window shows and gives the pointer what lies below it', asyn
   for (const window of [below, above]) {
     await window.webContents.executeJavaScript(`isClicked = false; addEventListener('click', () => (isClicked = true))`)
   }
-  const takesClick = (window: Electron.BrowserWindow) =>
+  const takesClick = (window: BrowserWindow) =>
     expect.poll(async () => {
       await hands.click(350, 250)
       return window.webContents.executeJavaScript('isClicked')

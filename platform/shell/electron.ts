@@ -1,46 +1,38 @@
 import type * as Electron from 'electron'
-import { app as ownApp } from './app/app.ts'
-import { webContents as ownWebContents } from './contents/all-contents.ts'
-import type { WebContents as OwnWebContents } from './contents/web-contents.ts'
-import { ipcMain as ownIpcMain } from './messages/ipc-main.ts'
-import { MessageChannelMain as OwnMessageChannelMain } from './messages/message-port-main.ts'
-import { screen as ownScreen } from './screen/screen.ts'
-import { BrowserWindow as OwnBrowserWindow } from './windows/browser-window.ts'
+import type { app } from './app/app.ts'
+import type { WebContents } from './contents/web-contents.ts'
+import type { screen } from './screen/screen.ts'
+import type { BrowserWindow } from './windows/browser-window.ts'
 
-export { clipboard } from './parts/clipboard.ts'
-export { desktopCapturer } from './parts/desktop-capturer.ts'
-export { dialog } from './parts/dialog.ts'
-export { Menu } from './parts/menu.ts'
-export { nativeImage } from './parts/native-image.ts'
-export { nativeTheme } from './parts/native-theme.ts'
-export { netLog } from './parts/net-log.ts'
-export { net } from './parts/net.ts'
-export { powerMonitor } from './parts/power-monitor.ts'
-export { powerSaveBlocker } from './parts/power-save-blocker.ts'
+export { app } from './app/app.ts'
+export { webContents } from './contents/all-contents.ts'
 export { session } from './contents/session.ts'
-export { shell } from './parts/shell.ts'
-export { systemPreferences } from './parts/system-preferences.ts'
-export { Tray } from './parts/tray.ts'
-
-/**
- * What the application sees has Electron's own types, so that its code reads and checks as anywhere. Only a part of them
- * is there; `Fits` proves that this part agrees with its declarations.
- */
-export const app = ownApp as unknown as Electron.App
-export const ipcMain = ownIpcMain as unknown as Electron.IpcMain
-export const screen = ownScreen as unknown as Electron.Screen
-export const webContents = ownWebContents as unknown as typeof Electron.webContents
-export const BrowserWindow = OwnBrowserWindow as unknown as typeof Electron.BrowserWindow
-export const MessageChannelMain = OwnMessageChannelMain as unknown as typeof Electron.MessageChannelMain
-export type BrowserWindow = Electron.BrowserWindow
-export type WebContents = Electron.WebContents
+export type { WebContents } from './contents/web-contents.ts'
+export { desktopCapturer } from './images/desktop-capturer.ts'
+export { nativeImage } from './images/native-image.ts'
+export { Menu } from './menus/menu.ts'
+export { ipcMain, type IpcMain } from './messages/ipc-main.ts'
+export { MessageChannelMain, type MessagePortMain } from './messages/message-port-main.ts'
+export { net } from './network/net.ts'
+export { netLog } from './network/net-log.ts'
+export { screen, type Screen } from './screen/screen.ts'
+export { dialog } from './sheets/dialog.ts'
+export { clipboard } from './system/clipboard.ts'
+export { nativeTheme } from './system/native-theme.ts'
+export { powerMonitor } from './system/power-monitor.ts'
+export { powerSaveBlocker } from './system/power-save-blocker.ts'
+export { shell } from './system/shell.ts'
+export { systemPreferences } from './system/system-preferences.ts'
+export { Tray } from './tray/tray.ts'
+export { BrowserWindow } from './windows/browser-window.ts'
 
 type Shared<Own, Theirs, Except> = Exclude<keyof Own & keyof Theirs, keyof NodeJS.EventEmitter | Except>
 type Fits<Own extends Pick<Theirs, Shared<Own, Theirs, Except>>, Theirs, Except = never> = Own
 
+/** The shell has only a part of Electron's API. This proves that the part agrees with Electron's declarations. */
 export type Checked = [
-  Fits<typeof ownApp, Electron.App, 'commandLine'>,
-  Fits<typeof ownScreen, Electron.Screen>,
-  Fits<OwnBrowserWindow, Electron.BrowserWindow, 'webContents'>,
-  Fits<OwnWebContents, Electron.WebContents, 'ipc' | 'postMessage'>,
+  Fits<typeof app, Electron.App, 'commandLine'>,
+  Fits<typeof screen, Electron.Screen>,
+  Fits<BrowserWindow, Electron.BrowserWindow, 'webContents'>,
+  Fits<WebContents, Electron.WebContents, 'ipc' | 'postMessage'>,
 ]

@@ -1,4 +1,4 @@
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { Track } from '@orvelle/lib-conference/library/conference-library.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'

@@ -1,4 +1,4 @@
-import type { Display, Point, Screen } from 'electron'
+import type { Display, Point } from 'electron'
 import type { ScreenService as Contract } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
@@ -7,6 +7,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import type { Screen } from '@orvelle/shell/electron.ts'
 import { compareDisplays, judgeDisplays } from './display-change.ts'
 
 const logger = rootLogger.namespace('screen-service')

@@ -53,7 +53,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   readonly getZoom = (id: number) => living(id)?.webContents.getZoomFactor() ?? 1
   readonly getMediaSourceId = (id: number) => living(id)?.getMediaSourceId()
   readonly getWebContentsId = (id: number) => living(id)?.webContents.id
-  readonly setPosition = (id: number, x: number, y: number, animate?: boolean) => living(id)?.setPosition(x, y, animate)
+  readonly setPosition = (id: number, x: number, y: number) => living(id)?.setPosition(x, y)
   readonly setCenter = (id: number) => living(id)?.center()
   readonly setAspectRatio = (id: number, ratio: number, exempt?: Size) => living(id)?.setAspectRatio(ratio, exempt)
   readonly setResizable = (id: number, isResizable: boolean) => living(id)?.setResizable(isResizable)
@@ -103,11 +103,11 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     else window?.maximize()
   }
 
-  setBounds(id: number, bounds: Partial<Rectangle>, animate?: boolean): void {
+  setBounds(id: number, bounds: Partial<Rectangle>): void {
     const window = living(id)
     if (window?.isMaximized()) window.unmaximize()
     const sides = Object.entries(bounds).filter(([, value]) => value != null)
-    window?.setBounds(Object.fromEntries(sides.map(([side, value]) => [side, Math.round(value)])), animate)
+    window?.setBounds(Object.fromEntries(sides.map(([side, value]) => [side, Math.round(value)])))
   }
 
   centerOnDisplayAtPoint(id: number, point: Point): void {
@@ -125,9 +125,9 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     return bounds ? centreOf(bounds) : { x: 0, y: 0 }
   }
 
-  moveBy(id: number, dx: number, dy: number, animate?: boolean): void {
+  moveBy(id: number, dx: number, dy: number): void {
     const bounds = this.getBounds(id)
-    if (bounds) this.setPosition(id, Math.round(bounds.x + dx), Math.round(bounds.y + dy), animate)
+    if (bounds) this.setPosition(id, Math.round(bounds.x + dx), Math.round(bounds.y + dy))
   }
 
   setBoundsConstraints(id: number, constraints: WindowSizeConstraints): void {

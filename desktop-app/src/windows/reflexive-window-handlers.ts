@@ -1,6 +1,5 @@
-import type { WebContents } from 'electron'
 import type { ReflexiveReply, ReflexiveWindow } from '@orvelle/lib-ipc/contracts/reflexive-window.ts'
-import { BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
+import { BrowserWindow, ipcMain, type WebContents } from '@orvelle/shell/electron.ts'
 import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
 
 /** A failure that the page is told in an answer; any other one rejects its request. */
@@ -38,7 +37,7 @@ export class ReflexiveWindowHandlers {
         windows.setSizeAnimated(windowOf(page), newSize, duration, center, accountForZoom, updateMaxSize),
       showInactive: (page) => windows.showInactive(windowOf(page)),
       hide: (page) => windows.hide(windowOf(page)),
-      setBounds: (page, { bounds, animate }) => windows.setBounds(windowOf(page), bounds, animate),
+      setBounds: (page, { bounds }) => windows.setBounds(windowOf(page), bounds),
       setBoundsConstraints: (page, constraints) => windows.setBoundsConstraints(windowOf(page), constraints),
       setHasShadow: (page, hasShadow) => windows.setHasShadow(windowOf(page), hasShadow),
       toggleMaximize: (page) => windows.toggleMaximize(windowOf(page)),

@@ -1,6 +1,5 @@
-import type { WebContents } from 'electron'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
-import { webContents } from '@orvelle/shell/electron.ts'
+import { webContents, type WebContents } from '@orvelle/shell/electron.ts'
 
 /** The page of the session window, while there is one that works. */
 export function sessionWindowPage(): WebContents | undefined {

@@ -1,4 +1,4 @@
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { type CloseResult, WindowClosedError } from './window-closed-error.ts'
 

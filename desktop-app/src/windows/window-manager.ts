@@ -1,8 +1,8 @@
-import type { BrowserWindowConstructorOptions, MessagePortMain } from 'electron'
+import type { BrowserWindowConstructorOptions } from 'electron'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { windowClosedChannel } from '@orvelle/lib-ipc/rpc/wire.ts'
-import { BrowserWindow, MessageChannelMain } from '@orvelle/shell/electron.ts'
+import { BrowserWindow, MessageChannelMain, type MessagePortMain } from '@orvelle/shell/electron.ts'
 import type { CloseResult } from './window-closed-error.ts'
 import { WindowHandle } from './window-handle.ts'
 import type { WindowSwitches } from './window-switches.ts'
@@ -27,7 +27,7 @@ export class WindowManager {
     if (this.#switches.isDirectIpc) window.webContents.on('did-finish-load', () => this.#introduce(handle))
     if (this.#switches.debugWindows.has(name)) {
       logger.info('Opening devtools for window', { name })
-      window.webContents.openDevTools({ mode: 'detach', title: `Orvelle - ${titleOf(name)}` })
+      window.webContents.openDevTools({ title: `Orvelle - ${titleOf(name)}` })
     }
     void handle.whenClosed().then((result) => this.#forget(handle, result))
     return handle

@@ -4,9 +4,10 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { AboutPanelOptionsOptions, ProcessMetric, RelaunchOptions } from 'electron'
 import { isRunning, runtime, startRuntime } from '../engine/runtime.ts'
-import { dialog } from '../parts/dialog.ts'
-import { startParts } from '../parts/start-parts.ts'
 import { screen } from '../screen/screen.ts'
+import { clipboard } from '../system/clipboard.ts'
+import { connectPowerSaveBlocker } from '../system/power-save-blocker.ts'
+import { connectTray } from '../tray/tray-area.ts'
 import { allWindows } from '../windows/all-windows.ts'
 import { watchFocus } from '../windows/focus.ts'
 import { keepPopupsOnTop } from '../windows/keep-popups-on-top.ts'
@@ -125,10 +126,8 @@ class App extends EventEmitter {
     this.#aboutPanel = options
   }
 
-  showAboutPanel(): void {
-    const { applicationName = this.getName(), applicationVersion = this.getVersion(), version = '' } = this.#aboutPanel
-    const detail = [`Version ${applicationVersion}`, version].filter(Boolean).join('\n')
-    void dialog.showMessageBox({ type: 'info', title: `About ${applicationName}`, message: applicationName, detail })
+  getAboutPanelOptions(): AboutPanelOptionsOptions {
+    return { applicationName: this.getName(), applicationVersion: this.getVersion(), ...this.#aboutPanel }
   }
 
   /** Called when a window has gone and left none behind. */
@@ -154,7 +153,9 @@ class App extends EventEmitter {
       startRuntime(x, userData, this.commandLine.toArguments()),
       screen.connect(x),
       watchFocus(x),
-      startParts(x),
+      clipboard.connect(x),
+      connectTray(x),
+      connectPowerSaveBlocker(x),
     ])
     keepPopupsOnTop(x)
     openSpareWindow()

@@ -1,5 +1,5 @@
 import type { DevToolsSession } from '../engine/dev-tools.ts'
-import { nativeTheme } from '../parts/native-theme.ts'
+import { nativeTheme } from '../system/native-theme.ts'
 
 /** Gives a page the application's light or dark colours, until the returned function is called. */
 export function followTheme(session: DevToolsSession): () => void {

@@ -1,7 +1,6 @@
 import { once } from 'node:events'
-import { runtime } from '../engine/runtime.ts'
 import { pagesOrigin } from '../pages.ts'
-import { WebContents } from './web-contents.ts'
+import type { WebContents } from './web-contents.ts'
 
 /** The local storage of the application's pages, for those windows that the engine gives none. */
 class SharedStorage {
@@ -19,10 +18,8 @@ class SharedStorage {
     keeper.ipc.on('stored', (_event, key: string, value: string | null) => this.#change(undefined, key, value))
   }
 
-  /** Starts the hidden page that has the real storage. */
-  static async open(): Promise<SharedStorage> {
-    const target = runtime().engine.openHiddenPage()
-    const keeper = new WebContents(target, { isInternal: true })
+  /** Loads the hidden page that has the real storage. */
+  static async open(keeper: WebContents): Promise<SharedStorage> {
     const storage = new SharedStorage(keeper)
     await Promise.all([once(keeper.ipc, 'storage'), keeper.loadURL(`${pagesOrigin}/shell/storage.html`)])
     return storage
@@ -53,7 +50,7 @@ class SharedStorage {
 let shared: Promise<SharedStorage> | undefined
 
 /** Opens at first use. */
-export function sharedStorage(): Promise<SharedStorage> {
-  shared ??= SharedStorage.open()
+export function sharedStorage(openHiddenPage: () => WebContents): Promise<SharedStorage> {
+  shared ??= SharedStorage.open(openHiddenPage())
   return shared
 }

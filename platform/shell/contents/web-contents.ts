@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { InputEvent, KeyboardInputEvent, MouseInputEvent } from 'electron'
+import type { KeyboardInputEvent, MouseInputEvent, MouseWheelInputEvent } from 'electron'
 import { app } from '../app/app.ts'
 import type { DevToolsSession } from '../engine/dev-tools.ts'
 import type { CrashDetails, PageTarget } from '../engine/engine.ts'
@@ -33,6 +33,8 @@ export interface ContentsOptions {
 
 const zoomStep = 1.2
 let lastId = 0
+
+const openHiddenPage = () => new WebContents(runtime().engine.openHiddenPage(), { isInternal: true })
 
 /** The page of a window. */
 export class WebContents extends EventEmitter {
@@ -123,7 +125,7 @@ export class WebContents extends EventEmitter {
     this.setZoomFactor(zoomStep ** level)
   }
 
-  sendInputEvent(event: InputEvent): void {
+  sendInputEvent(event: KeyboardInputEvent | MouseInputEvent | MouseWheelInputEvent): void {
     const isKey = event.type === 'char' || /^(raw)?key/i.test(event.type)
     void this.#order((session) =>
       isKey
@@ -221,7 +223,7 @@ export class WebContents extends EventEmitter {
       this.#navigation.follow(target),
       this.#zoomFactor !== 1 && setPageZoom(session, this.#zoomFactor),
       isTransparent && answerPauses(session, (request) => this.#messages.answerNow(request)),
-      isTransparent && !isInternal && sharedStorage().then((storage) => storage.serve(this)),
+      isTransparent && !isInternal && sharedStorage(openHiddenPage).then((storage) => storage.serve(this)),
     ])
     return target
   }

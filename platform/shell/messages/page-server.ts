@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { answerFromPages, pagesOrigin } from '../pages.ts'
-import { answerFromShell } from '../parts/answer-from-shell.ts'
+import { answerFromShell } from './answer-from-shell.ts'
 
 /** A page's side of the door: it is known by its secret alone. */
 export interface PageDoor {

@@ -8,7 +8,11 @@ import { readDisplays } from './read-displays.ts'
 const metrics = ['bounds', 'workArea', 'scaleFactor', 'rotation'] as const
 
 /** The displays and the pointer. Questions are answered at once; the desktop's notices keep the answers true. */
-class Screen extends EventEmitter {
+export class Screen extends EventEmitter<{
+  'display-added': [event: object, display: Display]
+  'display-removed': [event: object, display: Display]
+  'display-metrics-changed': [event: object, display: Display, changedMetrics: string[]]
+}> {
   #displays: Display[] = []
   #pointer: Point = { x: 0, y: 0 }
 

@@ -1,8 +1,8 @@
 import type { BrowserWindowConstructorOptions, Point } from 'electron'
 import { app } from '../app/app.ts'
 import { WebContents } from '../contents/web-contents.ts'
-import type { KeyStroke } from '../parts/accelerator.ts'
-import { runAccelerator } from '../parts/menu.ts'
+import type { KeyStroke } from '../menus/accelerator.ts'
+import { runAccelerator } from '../menus/menu.ts'
 import { screen } from '../screen/screen.ts'
 import { AdjustableWindow } from './adjustable-window.ts'
 import { allWindows } from './all-windows.ts'
@@ -34,6 +34,7 @@ export class BrowserWindow extends AdjustableWindow {
       zoomFactor: options.webPreferences?.zoomFactor,
     })
     this.#follow(this.webContents)
+    for (const event of ['focus', 'blur']) this.on(event, () => app.emit(`browser-window-${event}`, {}, this))
     allWindows.set(this.id, this)
     app.emit('web-contents-created', {}, this.webContents)
     app.emit('browser-window-created', {}, this)

@@ -1,4 +1,3 @@
-import { app } from '../app/app.ts'
 import type { XDisplay } from '../x11/x-display.ts'
 import { allWindows } from './all-windows.ts'
 import type { BrowserWindow } from './browser-window.ts'
@@ -33,7 +32,5 @@ export function moveFocus(now: BrowserWindow | undefined): void {
 }
 
 function tell(window: BrowserWindow | undefined, event: 'blur' | 'focus'): void {
-  if (!window || window.isDestroyed()) return
-  window.emit(event)
-  app.emit(`browser-window-${event}`, {}, window)
+  if (window && !window.isDestroyed()) window.emit(event)
 }

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { WebContents } from 'electron'
+import type { WebContents } from '@orvelle/shell/electron.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { ChatBatches } from './chat-batches.ts'

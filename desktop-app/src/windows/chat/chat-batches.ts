@@ -1,4 +1,4 @@
-import type { WebContents } from 'electron'
+import type { WebContents } from '@orvelle/shell/electron.ts'
 import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 

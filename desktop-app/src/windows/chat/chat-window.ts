@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { isQuitting } from '../../is-quitting.ts'

@@ -1,4 +1,4 @@
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { WindowCreationOptions, ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'

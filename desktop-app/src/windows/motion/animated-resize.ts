@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { BrowserWindow, Size } from 'electron'
+import type { Size } from 'electron'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { screen } from '@orvelle/shell/electron.ts'
+import { screen, type BrowserWindow } from '@orvelle/shell/electron.ts'
 import { sizeOnTheWay } from './size-on-the-way.ts'
 import { centreOf, withSize } from './window-geometry.ts'
 

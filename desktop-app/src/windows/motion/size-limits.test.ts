@@ -1,4 +1,4 @@
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { expect, test } from 'vitest'
 import { applySizeLimits } from './size-limits.ts'
 

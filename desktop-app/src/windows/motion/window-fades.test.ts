@@ -1,4 +1,4 @@
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { WindowFades } from './window-fades.ts'
 

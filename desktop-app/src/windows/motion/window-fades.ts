@@ -1,4 +1,4 @@
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { fadeOpacities, fadeStepMs } from './fade-opacities.ts'
 
 interface Fade {

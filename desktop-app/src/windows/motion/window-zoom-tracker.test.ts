@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { expect, test } from 'vitest'
 import { WindowZoomTracker } from './window-zoom-tracker.ts'
 

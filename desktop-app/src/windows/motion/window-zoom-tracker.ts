@@ -1,4 +1,4 @@
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { rescaledWindow } from './rescaled-window.ts'
 

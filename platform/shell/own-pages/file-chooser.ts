@@ -1,4 +1,4 @@
-import type { FileChooserContent, FolderEntry } from '../sheet-content.ts'
+import type { FileChooserContent, FolderEntry } from '../sheets/sheet-content.ts'
 import { element } from './element.ts'
 import { FileList } from './file-list.ts'
 import { above, nameOf, wholePath } from './paths.ts'

@@ -1,5 +1,5 @@
 import type { IpcRenderer, Rectangle } from 'electron'
-import type { FolderEntry, SheetContent } from '../sheet-content.ts'
+import type { FolderEntry, SheetContent } from '../sheets/sheet-content.ts'
 import { showFileChooser } from './file-chooser.ts'
 import { showMenu } from './menu.ts'
 import { showMessageBox } from './message-box.ts'

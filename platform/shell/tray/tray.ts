@@ -1,19 +1,12 @@
 import { EventEmitter } from 'node:events'
-import type { XDisplay } from '../x11/x-display.ts'
-import { prepareToAsk } from './ask-user.ts'
-import type { Menu } from './menu.ts'
-import { nativeImage } from './native-image.ts'
-import { TrayArea } from './tray-area.ts'
+import { nativeImage } from '../images/native-image.ts'
+import type { Menu } from '../menus/menu.ts'
+import { prepareToAsk } from '../sheets/ask-user.ts'
+import { trayArea } from './tray-area.ts'
 import type { IconPress } from './tray-icon.ts'
 
 const leftButton = 1
 const rightButton = 3
-
-let area: TrayArea | undefined
-
-export async function connectTray(x: XDisplay): Promise<void> {
-  area = await TrayArea.find(x)
-}
 
 /** An icon in the desktop's tray. Where the desktop has none yet, the icon waits for one. */
 export class Tray extends EventEmitter<{ click: [] }> {
@@ -21,13 +14,12 @@ export class Tray extends EventEmitter<{ click: [] }> {
 
   constructor(imageFile: string) {
     super()
-    if (!area) throw new Error('A tray icon can be made only once the application is ready')
-    area.add(nativeImage.createFromPath(imageFile), (press) => this.#onPress(press))
+    trayArea().add(nativeImage.createFromPath(imageFile), (press) => this.#onPress(press))
   }
 
   /** Whether the desktop has no tray that could show the icon. */
   isWaiting(): boolean {
-    return !area?.isPresent
+    return !trayArea().isPresent
   }
 
   /** The menu that opens at a right click. */

@@ -2,22 +2,15 @@ import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import type {
-  BaseWindow,
-  MessageBoxOptions,
-  MessageBoxReturnValue,
-  OpenDialogOptions,
-  OpenDialogReturnValue,
-} from 'electron'
+import type { MessageBoxOptions, MessageBoxReturnValue, OpenDialogOptions, OpenDialogReturnValue } from 'electron'
 import type { BrowserWindow } from '../windows/browser-window.ts'
 import { askUser } from './ask-user.ts'
 
 /** The options, after the window that the box belongs to, if any. */
-type Attached<Options> = [options: Options] | [window: BaseWindow | null | undefined, options: Options]
+type Attached<Options> = [options: Options] | [window: BrowserWindow | null | undefined, options: Options]
 
-/** The application knows our windows by Electron's types. */
 const split = <Options>(given: Attached<Options>): [BrowserWindow | undefined, Options] =>
-  given.length === 1 ? [undefined, given[0]] : [(given[0] ?? undefined) as BrowserWindow | undefined, given[1]]
+  given.length === 1 ? [undefined, given[0]] : [given[0] ?? undefined, given[1]]
 
 type BoxOptions = Omit<MessageBoxOptions, 'signal' | 'icon' | 'textWidth' | 'noLink' | 'normalizeAccessKeys'>
 type ChooserOptions = Pick<OpenDialogOptions, 'title' | 'defaultPath' | 'buttonLabel' | 'filters' | 'properties'>

@@ -1,7 +1,7 @@
 import type { Point } from 'electron'
+import type { NativeImage } from '../images/native-image.ts'
+import type { Render } from '../images/render.ts'
 import type { XDisplay } from '../x11/x-display.ts'
-import type { NativeImage } from './native-image.ts'
-import type { Render } from './render.ts'
 
 const parentRelative = 1
 const pixelsInRows = 2

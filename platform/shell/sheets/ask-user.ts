@@ -1,7 +1,7 @@
 import { app } from '../app/app.ts'
 import type { BrowserWindow } from '../windows/browser-window.ts'
-import type { SheetAnswers, SheetContent } from './sheet-content.ts'
 import { Sheet } from './sheet.ts'
+import type { SheetAnswers, SheetContent } from './sheet-content.ts'
 
 /** Waits out of sight for the next menu or box: a new window takes longer than anyone likes to wait. */
 let spare: Promise<Sheet> | undefined

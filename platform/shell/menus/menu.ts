@@ -1,10 +1,16 @@
-import type { MenuItemConstructorOptions, Point, PopupOptions } from 'electron'
+import type { MenuItemConstructorOptions, Point } from 'electron'
 import { screen } from '../screen/screen.ts'
+import { askUser } from '../sheets/ask-user.ts'
+import type { MenuLine } from '../sheets/sheet-content.ts'
 import type { BrowserWindow } from '../windows/browser-window.ts'
 import { acceleratorLabel, matchesAccelerator, type KeyStroke } from './accelerator.ts'
-import { askUser } from './ask-user.ts'
 import { MenuItem } from './menu-item.ts'
-import type { MenuLine } from './sheet-content.ts'
+
+interface PopupOptions extends Partial<Point> {
+  window?: BrowserWindow
+  /** Called when the menu has closed. */
+  callback?: () => void
+}
 
 let applicationMenu: Menu | null = null
 
@@ -13,7 +19,7 @@ export class Menu {
 
   static buildFromTemplate(template: MenuItemConstructorOptions[]): Menu {
     const menu = new Menu()
-    for (const options of template) menu.items.push(new MenuItem(options, menu))
+    for (const options of template) menu.items.push(new MenuItem(options, menu, Menu.buildFromTemplate))
     return menu
   }
 
@@ -23,11 +29,11 @@ export class Menu {
   }
 
   /** Opens the menu at a place in the window, or at the pointer. */
-  popup({ window, x, y, callback }: Pick<PopupOptions, 'window' | 'x' | 'y' | 'callback'> = {}): void {
+  popup({ window, x, y, callback }: PopupOptions = {}): void {
     const origin = window?.getBounds()
     const isPlaced = origin && x !== undefined && y !== undefined
     const point = isPlaced ? { x: origin.x + x, y: origin.y + y } : screen.getCursorScreenPoint()
-    void this.openAt(point, window as BrowserWindow | undefined).then(callback)
+    void this.openAt(point, window).then(callback)
   }
 
   /** Opens the menu at a place on the desktop, and does what the user chooses. */

@@ -1,4 +1,4 @@
-import type { MenuContent, MenuLine } from '../sheet-content.ts'
+import type { MenuContent, MenuLine } from '../sheets/sheet-content.ts'
 import { element } from './element.ts'
 import { placePanel } from './place-panel.ts'
 import { TypeAhead } from './type-ahead.ts'

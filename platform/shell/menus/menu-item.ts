@@ -1,10 +1,11 @@
 import type { BaseWindow, MenuItemConstructorOptions, MenuItem as ElectronItem } from 'electron'
 import { app } from '../app/app.ts'
-import { BrowserWindow } from '../windows/browser-window.ts'
+import { showAboutPanel } from '../sheets/about-panel.ts'
+import type { MenuLine } from '../sheets/sheet-content.ts'
+import { focusedWindow } from '../windows/focus.ts'
 import { acceleratorLabel } from './accelerator.ts'
-import { Menu } from './menu.ts'
+import type { Menu } from './menu.ts'
 import { isEditCommand, menuRoles } from './menu-roles.ts'
-import type { MenuLine } from './sheet-content.ts'
 
 let lastCommandId = 0
 
@@ -22,12 +23,16 @@ export class MenuItem {
   readonly #click: MenuItemConstructorOptions['click']
   readonly #menu: Menu
 
-  constructor(options: MenuItemConstructorOptions, menu: Menu) {
+  constructor(
+    options: MenuItemConstructorOptions,
+    menu: Menu,
+    buildSubmenu: (template: MenuItemConstructorOptions[]) => Menu,
+  ) {
     this.#menu = menu
     const { role } = options
     if (role && !menuRoles[role]) throw new Error(`The menus of this shell have no role "${role}"`)
     const { submenu, ...given } = { ...(role && menuRoles[role]), ...options }
-    this.submenu = Array.isArray(submenu) ? Menu.buildFromTemplate(submenu) : (submenu as Menu | undefined)
+    this.submenu = Array.isArray(submenu) ? buildSubmenu(submenu) : (submenu as Menu | undefined)
     this.type = (given.type as MenuLine['type'] | undefined) ?? (submenu ? 'submenu' : 'normal')
     this.role = role
     this.label = given.label ?? ''
@@ -41,14 +46,14 @@ export class MenuItem {
   }
 
   /** Does what a click on the item does. */
-  click(window = BrowserWindow.getFocusedWindow() ?? undefined): void {
+  click(window = focusedWindow()): void {
     if (!this.enabled) return
     if (this.type === 'checkbox') this.checked = !this.checked
     if (this.type === 'radio') {
       for (const item of this.#menu.radioGroupOf(this)) item.checked = item === this
     }
     if (this.role === 'quit') app.quit()
-    else if (this.role === 'about') app.showAboutPanel()
+    else if (this.role === 'about') showAboutPanel()
     else if (this.role && isEditCommand(this.role)) window?.webContents[this.role]()
     else this.#click?.(this as unknown as ElectronItem, window as unknown as BaseWindow, {})
   }

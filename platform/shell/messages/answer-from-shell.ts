@@ -5,7 +5,7 @@ import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { serveFile } from '../pages.ts'
 
-const pages = path.join(import.meta.dirname, 'pages')
+const pages = path.join(import.meta.dirname, '../own-pages')
 const plexSans = path.dirname(fileURLToPath(import.meta.resolve('@ibm/plex-sans/package.json')))
 
 /** Gives the shell's own windows, below /shell/, their page, its scripts without their types, and the font. */

@@ -1,4 +1,4 @@
-import type { FolderEntry } from '../sheet-content.ts'
+import type { FolderEntry } from '../sheets/sheet-content.ts'
 import { element } from './element.ts'
 import { TypeAhead } from './type-ahead.ts'
 

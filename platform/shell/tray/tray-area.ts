@@ -1,6 +1,6 @@
+import type { NativeImage } from '../images/native-image.ts'
+import { renderOf, type Render } from '../images/render.ts'
 import { ask, type XDisplay } from '../x11/x-display.ts'
-import type { NativeImage } from './native-image.ts'
-import { renderOf, type Render } from './render.ts'
 import { TrayIcon, type IconPress } from './tray-icon.ts'
 
 const requestDock = 0
@@ -12,7 +12,7 @@ interface Atoms {
 }
 
 /** The desktop's tray. Its host takes windows of other programs into itself and shows them as icons. */
-export class TrayArea {
+class TrayArea {
   readonly #x: XDisplay
   readonly #render: Render
   readonly #atoms: Atoms
@@ -73,4 +73,15 @@ export class TrayArea {
     client.ChangeProperty(0, window, this.#atoms.embedInfo, this.#atoms.embedInfo, 32, isMapped)
     client.SendClientMessage(host, host, this.#atoms.opcode, 32, [0, requestDock, window], 0)
   }
+}
+
+let area: TrayArea | undefined
+
+export async function connectTray(x: XDisplay): Promise<void> {
+  area = await TrayArea.find(x)
+}
+
+export function trayArea(): TrayArea {
+  if (!area) throw new Error('A tray icon can be made only once the application is ready')
+  return area
 }

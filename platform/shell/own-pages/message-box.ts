@@ -1,4 +1,4 @@
-import type { MessageBoxContent } from '../sheet-content.ts'
+import type { MessageBoxContent } from '../sheets/sheet-content.ts'
 import { element } from './element.ts'
 
 const signs = { none: '', info: 'i', error: '!', question: '?', warning: '!' }
