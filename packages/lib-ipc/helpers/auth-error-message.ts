@@ -4,6 +4,8 @@ const messages = new Map<unknown, string>([
   ['auth/too-many-requests', 'Too many login attempts. Try again later'],
   ['auth/user-disabled', 'This account has been disabled'],
   ['auth/invalid-credential', 'Your session has expired. Please sign in again'],
+  ['auth/email-already-in-use', 'An account with that email address already exists'],
+  ['auth/network-request-failed', "We're unable to reach the Orvelle server"],
 ])
 
 /** What to tell people about a failed sign-in; nothing when the error isn't one that we know. */
