@@ -2,8 +2,10 @@ import type { MessageBoxOptions, OpenDialogOptions, SourcesOptions } from 'elect
 import type { DesktopRemoteService as Contract } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import type { DesktopCaptureSource } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { type BuildEnvironment, buildEnvironment } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { BrowserWindow, desktopCapturer, dialog, nativeTheme } from '@orvelle/shell/electron.ts'
+import { probeNetwork } from './probe-network.ts'
 
 /** Boxes and facts that only the main process has. */
 export class DesktopRemoteService implements Hosted<Contract> {
@@ -19,6 +21,8 @@ export class DesktopRemoteService implements Hosted<Contract> {
   setNativeTheme(source: 'system' | 'light' | 'dark'): void {
     nativeTheme.themeSource = source
   }
+
+  readonly probeNetwork = () => probeNetwork(installation().settings)
 
   readonly getArgv = () => process.argv
 

@@ -15,6 +15,8 @@ export interface DesktopRemoteService {
   /** Attached to the window with that id while it lives. */
   showOpenDialog(windowId: number, options: OpenDialogOptions): Promise<OpenDialogReturnValue>
   setNativeTheme(source: 'system' | 'light' | 'dark'): Promise<void>
+  /** Whether a DNS query finds the installation's probe host. */
+  probeNetwork(): Promise<boolean>
   getArgv(): Promise<string[]>
   getEnvVariable<Name extends keyof BuildEnvironment>(name: Name): Promise<BuildEnvironment[Name]>
   getDesktopCapturerSources(options: SourcesOptions): Promise<DesktopCaptureSource[]>
@@ -25,6 +27,7 @@ export const desktopRemoteService = defineService<DesktopRemoteService>('desktop
   showErrorBox: 'function',
   showOpenDialog: 'function',
   setNativeTheme: 'function',
+  probeNetwork: 'function',
   getArgv: 'function',
   getEnvVariable: 'function',
   getDesktopCapturerSources: 'function',
