@@ -86,7 +86,10 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
       const login = { name: 'openid', loginURL: method.loginPage, prefillEmail: userInput.email }
       handOver(mainMenu.signInWithCustomLogin(login))
     } else {
-      void desktop.showMessageBox({ type: 'info', message: method.type === 'error' ? method.message : 'Unable to login' })
+      void desktop.showMessageBox({
+        type: 'info',
+        message: method.type === 'error' ? method.message : 'Unable to login',
+      })
       handOver(mainMenu.start())
     }
   }
