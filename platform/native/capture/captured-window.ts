@@ -1,61 +1,83 @@
-import type { Point, Rectangle } from 'electron'
-import { ask } from '@orvelle/shell/x11/x-display.ts'
+import type { Point, Rectangle, Size } from 'electron'
 import { overlapOf } from '@orvelle/shell/screen/nearest-display.ts'
+import { ask } from '@orvelle/shell/x11/x-display.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
-import type { SharedPicture } from '../pictures/shared-picture.ts'
+import { findTop } from '../windows/describe-window.ts'
+import type { Layer } from './layer.ts'
 
-const operation = { replace: 1, over: 3 }
-const withChildren = 1
+const depthWithAlpha = 32
 
-interface Geometry {
-  width: number
-  height: number
+interface Geometry extends Size {
   borderWidth: number
+  depth: number
 }
 
-/**
- * The picture of a window, also where others cover it or the screen ends, or of the whole desktop when the window is
- * the root. A minimized window keeps its last picture.
- */
+export interface CaptureRules {
+  /**
+   * The display fills a window's new pixmap with what the screen shows at that place, other windows included. For this
+   * long the former picture stands in, so that the program can paint over it.
+   */
+  paintTimeMs: number
+  onMove(): void
+}
+
+/** The picture of a window, also where others cover it or the screen ends. A minimized window keeps its last one. */
 export class CapturedWindow {
   readonly id: number
-  /** On the desktop; empty until the window has been seen. */
-  bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
+  /** Absent until the window has been seen. */
+  seen: { bounds: Rectangle; layer: Layer } | undefined
+  /** False while the picture is that of a window which has since been closed or minimized. */
+  isOnScreen = false
   /** The frame that the window manager put around the window, or the window itself. */
   top = 0
   readonly #display: PictureDisplay
-  readonly #onMove: () => void
+  readonly #rules: CaptureRules
   readonly #damage: number
   #endWatch = () => {}
   #pixmap = 0
-  #picture = 0
-  /** Where the window begins in the pixmap of its frame. */
-  #offset: Point = { x: 0, y: 0 }
+  #frameSize: Size | undefined
+  #hasMoved = true
+  #painting: NodeJS.Timeout | undefined
 
-  constructor(display: PictureDisplay, id: number, onMove: () => void) {
+  constructor(display: PictureDisplay, id: number, rules: CaptureRules) {
     this.id = id
     this.#display = display
-    this.#onMove = onMove
+    this.#rules = rules
     this.#damage = display.x.client.AllocID()
     display.damage.Create(this.#damage, id, display.damage.ReportLevel!.NonEmpty)
   }
 
   /** Looks where the window is now. Fails when it has gone. */
   async locate(): Promise<void> {
-    const { client, root } = this.#display.x
-    const top = await this.#findTop()
+    if (!this.#hasMoved) return
+    this.#hasMoved = false
+    const { x } = this.#display
+    const { client } = x
+    const { shape } = x.extensions
+    const top = await findTop(x, this.id)
     if (top !== this.top) this.#follow(top)
-    const toPoint = (target: number) =>
-      ask<{ destX: number; destY: number }>((answer) => client.TranslateCoordinates(this.id, target, 0, 0, answer))
-    const [size, frame, inFrame, onDesktop] = await Promise.all([
+    const toDesktop = (window: number) =>
+      ask<{ destX: number; destY: number }>((answer) => client.TranslateCoordinates(window, x.root, 0, 0, answer))
+    const [size, place, frame, framePlace, { rectangles }, { visual }] = await Promise.all([
       ask<Geometry>((answer) => client.GetGeometry(this.id, answer)),
+      toDesktop(this.id),
       ask<Geometry>((answer) => client.GetGeometry(top, answer)),
-      toPoint(top),
-      toPoint(root),
+      toDesktop(top),
+      ask<{ rectangles: [number, number, number, number][] }>((answer) =>
+        shape.GetRectangles(top, shape.Kind.Bounding, answer),
+      ),
+      ask<{ visual: number }>((answer) => client.GetWindowAttributes(top, answer)),
     ])
-    if (!(await this.#takePicture())) return
-    this.#offset = { x: inFrame.destX + frame.borderWidth, y: inFrame.destY + frame.borderWidth }
-    this.bounds = { x: onDesktop.destX, y: onDesktop.destY, width: size.width, height: size.height }
+    this.#frameSize = frame
+    const picture = await this.#takePicture(visual)
+    if (!picture) return
+    const bounds = { x: place.destX, y: place.destY, width: size.width, height: size.height }
+    const origin: Point = { x: framePlace.destX - frame.borderWidth, y: framePlace.destY - frame.borderWidth }
+    const parts = rectangles
+      .map(([left, top, width, height]) => ({ x: framePlace.destX + left, y: framePlace.destY + top, width, height }))
+      .map((part) => (top === this.id ? part : overlapOf(part, bounds)))
+    this.seen = { bounds, layer: { picture, origin, parts, isOpaque: frame.depth !== depthWithAlpha } }
+    this.isOnScreen = true
   }
 
   /** From now on the display reports a change again. */
@@ -63,83 +85,107 @@ export class CapturedWindow {
     this.#display.damage.Subtract(this.#damage, 0, 0)
   }
 
-  /** Draws what lies in this area of the desktop to a place in the target. */
-  draw(target: SharedPicture, area: Rectangle, place: Point, scale: number, isOver: boolean): void {
-    const part = overlapOf(this.bounds, area)
-    if (part.width <= 0 || part.height <= 0) return
-    const { render } = this.#display
-    render.SetPictureTransform(this.#picture, [1 / scale, 0, 0, 0, 1 / scale, 0, 0, 0, 1])
-    render.SetPictureFilter(this.#picture, scale === 1 ? 'nearest' : 'bilinear')
-    render.Composite(
-      isOver ? operation.over : operation.replace,
-      this.#picture,
-      0,
-      target.id,
-      Math.round((this.#offset.x + part.x - this.bounds.x) * scale),
-      Math.round((this.#offset.y + part.y - this.bounds.y) * scale),
-      0,
-      0,
-      place.x + Math.round((part.x - area.x) * scale),
-      place.y + Math.round((part.y - area.y) * scale),
-      Math.round(part.width * scale),
-      Math.round(part.height * scale),
-    )
-  }
-
   end(): void {
+    clearTimeout(this.#painting)
     this.#endWatch()
     this.#display.damage.Destroy(this.#damage)
     this.#freePicture()
   }
 
-  async #findTop(): Promise<number> {
-    const { client, root } = this.#display.x
-    for (let window = this.id; ;) {
-      const { parent } = await ask<{ parent: number }>((answer) => client.QueryTree(window, answer))
-      if (parent === root || parent === 0) return window
-      window = parent
-    }
-  }
-
   #follow(top: number): void {
     const { x } = this.#display
-    const { composite } = x.extensions
+    const { composite, shape } = x.extensions
     this.#endWatch()
     this.top = top
-    const windows = new Set([top, this.id])
-    const ends = [...windows].map((window) => x.watch(window, x.client.eventMask.StructureNotify!, this.#onMove))
+    const ends = [...new Set([top, this.id])].map((window) =>
+      x.watch(window, x.client.eventMask.StructureNotify!, (event) => this.#onEvent(event)),
+    )
     this.#endWatch = () => ends.forEach((end) => end())
+    shape.SelectInput(top, 1)
     // Gives the window a pixmap of its own, should no compositor have done it, until the connection ends.
-    if (top !== x.root) composite.RedirectWindow(top, composite.Redirect.Automatic)
+    composite.RedirectWindow(top, composite.Redirect.Automatic)
+    this.#awaitPaint()
   }
 
-  /** Each new size and each return to the screen brings the frame a new pixmap. */
-  async #takePicture(): Promise<boolean> {
+  #onEvent({ name, wid, width, height }: X11Event): void {
+    if (name === 'PropertyNotify') return
+    if (name === 'UnmapNotify' || name === 'DestroyNotify') this.isOnScreen = false
+    const isResized =
+      name === 'ConfigureNotify' &&
+      wid === this.top &&
+      (width !== this.#frameSize?.width || height !== this.#frameSize?.height)
+    // Each new size and each return to the screen brings the frame a new pixmap.
+    if (isResized || name === 'MapNotify') this.#awaitPaint()
+    this.#onMove()
+  }
+
+  #onMove(): void {
+    this.#hasMoved = true
+    this.#rules.onMove()
+  }
+
+  #awaitPaint(): void {
+    if (this.#rules.paintTimeMs === 0) return
+    clearTimeout(this.#painting)
+    this.#painting = setTimeout(() => {
+      this.#painting = undefined
+      this.#onMove()
+    }, this.#rules.paintTimeMs)
+  }
+
+  /** Returns nothing, and keeps the former picture, while there is no pixmap that may be shown. */
+  async #takePicture(visual: number): Promise<number | undefined> {
     const { x, render } = this.#display
     const { client } = x
-    const isRoot = this.top === x.root
-    const pixmap = isRoot ? 0 : client.AllocID()
-    const { visual } = await ask<{ visual: number }>((answer) => client.GetWindowAttributes(this.top, answer))
-    if (!isRoot) {
-      x.extensions.composite.NameWindowPixmap(this.top, pixmap)
-      // A window that is not on the screen has none.
-      const isNamed = await ask((answer) => client.GetGeometry(pixmap, answer)).then(
-        () => true,
-        () => false,
-      )
-      if (!isNamed) return false
+    const pixmap = client.AllocID()
+    x.extensions.composite.NameWindowPixmap(this.top, pixmap)
+    // A window that is not on the screen has none. News of a newer pixmap arrives before this answer.
+    const geometry = await ask((answer) => client.GetGeometry(pixmap, answer)).catch(() => undefined)
+    if (!geometry || this.#painting) {
+      client.FreePixmap(pixmap)
+      return undefined
     }
     this.#freePicture()
     this.#pixmap = pixmap
-    this.#picture = client.AllocID()
-    const settings = isRoot ? { subwindowMode: withChildren } : {}
-    render.CreatePicture(this.#picture, pixmap || x.root, render.findVisualFormat(visual), settings)
-    return true
+    const picture = client.AllocID()
+    render.CreatePicture(picture, pixmap, render.findVisualFormat(visual), {})
+    return picture
   }
 
   #freePicture(): void {
-    if (this.#picture) this.#display.render.FreePicture(this.#picture)
-    if (this.#pixmap) this.#display.x.client.FreePixmap(this.#pixmap)
-    this.#picture = this.#pixmap = 0
+    if (!this.seen) return
+    this.#display.render.FreePicture(this.seen.layer.picture)
+    this.#display.x.client.FreePixmap(this.#pixmap)
+  }
+}
+
+/** A changing set of captured windows. */
+export class CapturedWindows {
+  readonly #display: PictureDisplay
+  readonly #rules: CaptureRules
+  readonly #windows = new Map<number, CapturedWindow>()
+
+  constructor(display: PictureDisplay, rules: CaptureRules) {
+    this.#display = display
+    this.#rules = rules
+  }
+
+  /** Captures these windows and no others, and returns them in the same order. */
+  async follow(ids: readonly number[]): Promise<CapturedWindow[]> {
+    for (const [id, window] of this.#windows) {
+      if (ids.includes(id)) continue
+      window.end()
+      this.#windows.delete(id)
+    }
+    for (const id of ids) {
+      if (!this.#windows.has(id)) this.#windows.set(id, new CapturedWindow(this.#display, id, this.#rules))
+    }
+    // A window that has just gone keeps its last picture until the member's list of windows says so too.
+    await Promise.allSettled([...this.#windows.values()].map((window) => window.locate()))
+    return ids.map((id) => this.#windows.get(id)!)
+  }
+
+  awaitChange(): void {
+    for (const window of this.#windows.values()) window.awaitChange()
   }
 }

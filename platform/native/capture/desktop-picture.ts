@@ -1,4 +1,5 @@
-import type { Point, Rectangle } from 'electron'
+import { isDeepStrictEqual } from 'node:util'
+import type { Rectangle } from 'electron'
 import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { arrangePicture, type Arrangement } from '../pictures/arrange-picture.ts'
@@ -8,33 +9,35 @@ import type { PictureDisplay } from '../pictures/picture-display.ts'
 import { writePlaces } from '../pictures/place-rows.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
 import { createVideoFrame, type VideoFrame } from '../pictures/video-frame.ts'
+import { describeWindow } from '../windows/describe-window.ts'
+import { shareBoxOf } from '../windows/own-windows.ts'
 import type { CaptureRequest } from './capture-request.ts'
-import { CapturedWindow } from './captured-window.ts'
+import { type CapturedWindow, CapturedWindows } from './captured-window.ts'
 import { DisplayBorder } from './display-border.ts'
+import { drawView, type View } from './layer.ts'
+import { type ScreenPart, ScreenViews } from './screen-views.ts'
 
-/** A part of the desktop that has a place in the picture, with the windows seen in it, the lowest first. */
-interface View {
-  area: Rectangle
-  place: Point
-  windows: CapturedWindow[]
-}
+const paintTimeMs = 100
 
 /** The one picture of everything that a member shares. */
 export class DesktopPicture {
   readonly #display: PictureDisplay
   readonly #onChange: () => void
-  readonly #windows = new Map<number, CapturedWindow>()
+  readonly #windows: CapturedWindows
+  readonly #screen: ScreenViews
   #request: CaptureRequest
   #isArranged = false
   #arrangement: Arrangement | undefined
   #views: View[] = []
   #shared: SharedPicture | undefined
-  #border: DisplayBorder | undefined
+  #border: { wanted: [Rectangle, number]; window: DisplayBorder } | undefined
 
   constructor(display: PictureDisplay, request: CaptureRequest, onChange: () => void) {
     this.#display = display
     this.#request = request
     this.#onChange = onChange
+    this.#windows = new CapturedWindows(display, { paintTimeMs, onMove: this.#rearrange })
+    this.#screen = new ScreenViews(display, this.#rearrange)
     display.x.client.on('event', ({ name }) => {
       if (name === 'DamageNotify') onChange()
     })
@@ -59,10 +62,9 @@ export class DesktopPicture {
     }
     const { width, height, scale, places } = this.#arrangement!
     const shared = this.#shared!
-    for (const window of this.#windows.values()) window.awaitChange()
-    for (const { area, place, windows } of this.#views) {
-      windows.forEach((window, index) => window.draw(shared, area, place, scale, index > 0))
-    }
+    this.#windows.awaitChange()
+    this.#screen.awaitChange()
+    this.#views.forEach((view, index) => drawView(this.#display, view, shared.id, places[index]!, scale))
     await shared.read()
     extendEdges(shared.pixels, width, places)
     const target = frame.width === width && frame.height === height ? frame : createVideoFrame(width, height)
@@ -72,9 +74,9 @@ export class DesktopPicture {
   }
 
   async end(): Promise<void> {
-    for (const window of this.#windows.values()) window.end()
-    this.#windows.clear()
-    this.#border?.end()
+    await this.#windows.follow([])
+    await this.#screen.follow([])
+    this.#border?.window.end()
     await this.#shared?.end()
   }
 
@@ -86,54 +88,51 @@ export class DesktopPicture {
   async #arrange(): Promise<void> {
     this.#isArranged = true // A move from here on asks for another round.
     const { windows, attachedWindows, display, displaySize } = this.#request
-    const views = display ? await this.#displayView(display.id) : await this.#windowViews(windows, attachedWindows)
-    const sizes = views.map(({ id, area }) => ({ id, width: area.width, height: area.height }))
+    const parts = display ? await this.#displayPart(display.id) : await this.#shareBoxesAmong(windows)
+    const plainWindows = display ? [] : windows.filter((id) => !parts.some((part) => part.id === id))
+    this.#views = [...(await this.#screen.follow(parts)), ...(await this.#windowViews(plainWindows, attachedWindows))]
+    const sizes = this.#views.map(({ id, area }) => ({ id, width: area.width, height: area.height }))
     this.#arrangement = arrangePicture(sizes, displaySize)
-    this.#views = views.map((view, index) => ({ ...view, place: this.#arrangement!.places[index]! }))
     this.#shared = await SharedPicture.fit(this.#display, this.#arrangement, this.#shared)
     this.#shared.clear()
-    this.#drawBorder(display?.borderColor, views[0]?.area)
+    this.#drawBorder(parts[0]?.area, display?.borderColor)
   }
 
-  async #displayView(id: number): Promise<(Omit<View, 'place'> & { id: number })[]> {
+  async #displayPart(id: number): Promise<ScreenPart[]> {
     const display = (await readDisplays(this.#display.x)).find((display) => display.id === id)
-    const [desktop] = await this.#follow(display ? [this.#display.x.root] : [])
-    return display && desktop ? [{ id, area: display.bounds, windows: [desktop] }] : []
+    return display ? [{ id, area: display.bounds }] : []
   }
 
-  async #windowViews(ids: readonly number[], attachedIds: readonly number[]) {
+  async #shareBoxesAmong(ids: readonly number[]): Promise<ScreenPart[]> {
+    const boxes = await Promise.all(
+      ids.map(async (id) => {
+        const box = await describeWindow(this.#display.x, id).then(shareBoxOf, () => undefined)
+        return box ? [{ id, area: box.region, isPaused: box.isPaused }] : []
+      }),
+    )
+    return boxes.flat()
+  }
+
+  async #windowViews(ids: readonly number[], attachedIds: readonly number[]): Promise<View[]> {
     const { client, root } = this.#display.x
-    const present = await this.#follow([...ids, ...attachedIds])
+    const windows = await this.#windows.follow([...ids, ...attachedIds])
     const { children } = await ask<{ children: number[] }>((answer) => client.QueryTree(root, answer))
     const height = (window: CapturedWindow) => children.indexOf(window.top)
-    const attached = present.filter(({ id }) => attachedIds.includes(id)).sort((a, b) => height(a) - height(b))
-    return present
-      .filter(({ id }) => ids.includes(id))
-      .map((window) => ({
-        id: window.id,
-        area: window.bounds,
-        windows: [window, ...attached.filter((other) => height(other) > height(window))],
-      }))
+    const attached = windows.slice(ids.length).sort((a, b) => height(a) - height(b))
+    return windows.slice(0, ids.length).flatMap((window) => {
+      if (!window.seen) return []
+      const above = attached.filter((other) => other.isOnScreen && height(other) > height(window))
+      const layers = [window, ...above].flatMap(({ seen }) => seen?.layer ?? [])
+      return { id: window.id, area: window.seen.bounds, layers }
+    })
   }
 
-  /** Captures these windows and no others; answers those that can be seen. */
-  async #follow(ids: readonly number[]): Promise<CapturedWindow[]> {
-    for (const [id, window] of this.#windows) {
-      if (ids.includes(id)) continue
-      window.end()
-      this.#windows.delete(id)
-    }
-    for (const id of ids) {
-      if (!this.#windows.has(id)) this.#windows.set(id, new CapturedWindow(this.#display, id, this.#rearrange))
-    }
-    const windows = ids.map((id) => this.#windows.get(id)!)
-    // A window that has just gone keeps its last picture until the member's list of windows says so too.
-    await Promise.allSettled(windows.map((window) => window.locate()))
-    return windows.filter(({ bounds }) => bounds.width > 0)
-  }
-
-  #drawBorder(color: number | undefined, area: Rectangle | undefined): void {
-    this.#border?.end()
-    this.#border = color !== undefined && area ? new DisplayBorder(this.#display.x, area, color) : undefined
+  /** A new border is a new window, which asks for another round; so an equal one stays. */
+  #drawBorder(area: Rectangle | undefined, color: number | undefined): void {
+    if (isDeepStrictEqual(this.#border?.wanted, [area, color])) return
+    this.#border?.window.end()
+    this.#border = undefined
+    if (!area || color === undefined) return
+    this.#border = { wanted: [area, color], window: new DisplayBorder(this.#display.x, area, color) }
   }
 }

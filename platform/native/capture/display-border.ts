@@ -1,8 +1,8 @@
 import type { Rectangle } from 'electron'
 import type { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { borderTitle } from '../windows/own-windows.ts'
 
 const thickness = 5
-const title = 'Orvelle Border Window'
 const copyFromParent = 0
 
 /** Shows a member by a border in their colour that the whole display is shared. The pointer reaches what lies below. */
@@ -27,7 +27,8 @@ export class DisplayBorder {
     ]
     shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, this.#window, 0, 0, sides)
     shape.Rectangles(shape.Op.Set, shape.Kind.Input, this.#window, 0, 0, [])
-    x.setProperty(this.#window, 'WM_NAME', 'STRING', title)
+    x.setProperty(this.#window, 'WM_NAME', 'STRING', borderTitle)
+    x.setNumbers(this.#window, '_NET_WM_PID', 'CARDINAL', [process.pid])
     // Window managers keep docks above all ordinary windows.
     x.setNumbers(this.#window, '_NET_WM_WINDOW_TYPE', 'ATOM', [x.atom('_NET_WM_WINDOW_TYPE_DOCK')])
     x.setNumbers(this.#window, '_COMPTON_SHADOW', 'CARDINAL', [0])

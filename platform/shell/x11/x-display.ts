@@ -34,6 +34,7 @@ const atomNames = [
   '_NET_WM_PING',
   '_NET_WM_STATE',
   '_NET_WM_STATE_ABOVE',
+  '_NET_WM_STATE_FULLSCREEN',
   '_NET_WM_STATE_HIDDEN',
   '_NET_WM_STATE_MAXIMIZED_HORZ',
   '_NET_WM_STATE_MAXIMIZED_VERT',
@@ -43,12 +44,14 @@ const atomNames = [
   '_NET_WM_USER_TIME',
   '_NET_WM_WINDOW_OPACITY',
   '_NET_WM_WINDOW_TYPE',
+  '_NET_WM_WINDOW_TYPE_DESKTOP',
   '_NET_WM_WINDOW_TYPE_DOCK',
   '_NET_WM_WINDOW_TYPE_NORMAL',
   '_NET_WORKAREA',
+  '_XROOTPMAP_ID',
 ] as const
 
-const extensionNames = ['composite', 'fixes', 'randr', 'shape', 'xinput', 'xtest'] as const
+const extensionNames = ['composite', 'fixes', 'randr', 'res', 'shape', 'xinput', 'xtest'] as const
 
 export type AtomName = (typeof atomNames)[number]
 type ExtensionName = (typeof extensionNames)[number]
@@ -180,7 +183,7 @@ export function bytesOf(value: string | readonly number[]): Buffer {
 
 /** The window at which an event was asked for: a parent also hears of its children. */
 function receiverOf(event: X11Event): number {
-  return event.name === 'CreateNotify' ? event.parent : (event.event ?? event.wid)
+  return event.name === 'CreateNotify' ? event.parent : (event.event ?? event.wid ?? event.window)
 }
 
 /** Turns an X11 request with a callback into a promise. */

@@ -1,7 +1,7 @@
 import type { Rectangle, Size } from 'electron'
+import { shareBoxFrame } from '@orvelle/native/windows/own-windows.ts'
 
-const edge = 4
-const titleHeight = 26
+const { edge, titleHeight } = shareBoxFrame
 const closeWidth = 40
 
 /** The parts of the share box that are drawn and take clicks; its inside is a hole that shows the desktop. */

@@ -1,0 +1,93 @@
+import type { Rectangle } from 'electron'
+import type { PictureDisplay } from '../pictures/picture-display.ts'
+import { SharedPicture } from '../pictures/shared-picture.ts'
+import { isDecoration } from '../windows/own-windows.ts'
+import { WindowList } from '../windows/window-list.ts'
+import { CapturedWindows } from './captured-window.ts'
+import { drawView, type Layer, type View, withoutCovered } from './layer.ts'
+
+/** A part of the screen that is shared with all that lies in it: a display, or the inside of a share box. */
+export interface ScreenPart {
+  id: number
+  area: Rectangle
+  isPaused?: boolean
+}
+
+const desktopOrigin = { x: 0, y: 0 }
+const tiled = 1
+/** What compositors show where there is no wallpaper. */
+const grey = [0.5, 0.5, 0.5, 1]
+
+/** Puts parts of the screen together from their windows, since the screen itself also shows our overlays. */
+export class ScreenViews {
+  readonly #display: PictureDisplay
+  readonly #onMove: () => void
+  readonly #windows: CapturedWindows
+  /** The last pictures of the paused parts. */
+  readonly #stills = new Map<number, SharedPicture>()
+  #list: WindowList | undefined
+  #wallpaper = 0
+
+  constructor(display: PictureDisplay, onMove: () => void) {
+    this.#display = display
+    this.#onMove = onMove
+    this.#windows = new CapturedWindows(display, { paintTimeMs: 0, onMove })
+  }
+
+  /** Captures these parts and no others. */
+  async follow(parts: readonly ScreenPart[]): Promise<View[]> {
+    for (const [id, still] of this.#stills) {
+      if (parts.some((part) => part.id === id && part.isPaused)) continue
+      this.#stills.delete(id)
+      await still.end()
+    }
+    if (parts.length === 0) {
+      await this.#release()
+      return []
+    }
+    this.#list ??= new WindowList(this.#display.x).on('restacked', this.#onMove).on('changed', this.#onMove)
+    const listed = (await this.#list.read()).filter((window) => window.isVisible && !isDecoration(window))
+    const windows = await this.#windows.follow(listed.map(({ top }) => top).reverse())
+    const layers = windows.flatMap(({ seen, isOnScreen }) => (seen && isOnScreen ? [seen.layer] : []))
+    await this.#loadWallpaper()
+    return Promise.all(
+      parts.map(({ id, area, isPaused }) => {
+        const wallpaper: Layer = { picture: this.#wallpaper, origin: desktopOrigin, parts: [area], isOpaque: true }
+        const view = { id, area, layers: withoutCovered([wallpaper, ...layers], area) }
+        return isPaused ? this.#freeze(view) : view
+      }),
+    )
+  }
+
+  awaitChange(): void {
+    this.#windows.awaitChange()
+  }
+
+  async #freeze(view: View): Promise<View> {
+    let still = this.#stills.get(view.id)
+    if (!still) {
+      still = await SharedPicture.fit(this.#display, view.area)
+      drawView(this.#display, view, still.id, desktopOrigin)
+      this.#stills.set(view.id, still)
+    }
+    const area = { ...desktopOrigin, ...still.size }
+    return { id: view.id, area, layers: [{ picture: still.id, origin: area, parts: [area], isOpaque: true }] }
+  }
+
+  async #loadWallpaper(): Promise<void> {
+    const { x, render } = this.#display
+    const [pixmap] = await x.numbers(x.root, '_XROOTPMAP_ID')
+    if (this.#wallpaper) render.FreePicture(this.#wallpaper)
+    this.#wallpaper ||= x.client.AllocID()
+    if (pixmap) render.CreatePicture(this.#wallpaper, pixmap, render.rgb24, { repeat: tiled })
+    else render.CreateSolidFill(this.#wallpaper, ...grey)
+  }
+
+  async #release(): Promise<void> {
+    this.#list?.end()
+    this.#list = undefined
+    if (this.#wallpaper) this.#display.render.FreePicture(this.#wallpaper)
+    this.#wallpaper = 0
+    await this.#windows.follow([])
+  }
+}

@@ -1,0 +1,27 @@
+import type { Rectangle } from 'electron'
+import type { ListedWindow } from './describe-window.ts'
+
+export const borderTitle = 'Orvelle Border Window'
+const overlayTitle = 'orvelle-overlay'
+const shareBoxTitle = 'Screen region to share'
+
+/** What the share box draws round the region that it shares; the title bar lies below the upper edge. */
+export const shareBoxFrame = { edge: 4, titleHeight: 26 }
+
+/** Borders, cursors and strokes are for the local user; the viewers draw their own. */
+export function isDecoration({ pid, title }: ListedWindow): boolean {
+  return pid === process.pid && (title === overlayTitle || title === borderTitle)
+}
+
+/** The part of the screen that the window stands for, if it is a share box. */
+export function shareBoxOf({ pid, title, bounds }: ListedWindow): { region: Rectangle; isPaused: boolean } | undefined {
+  if (pid !== process.pid || !title.startsWith(shareBoxTitle)) return undefined
+  const { edge, titleHeight } = shareBoxFrame
+  const region = {
+    x: bounds.x + edge,
+    y: bounds.y + edge + titleHeight,
+    width: bounds.width - 2 * edge,
+    height: bounds.height - 2 * edge - titleHeight,
+  }
+  return { region, isPaused: title.endsWith(':pause') }
+}
