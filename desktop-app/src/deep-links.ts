@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
+import { findLink, withoutToken } from '@orvelle/lib-ipc/links/link-text.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { app } from '@orvelle/shell/electron.ts'
 import { isQuitting } from './is-quitting.ts'
-import { findLink, withoutToken } from './link-text.ts'
 import { showApplication } from './show-application.ts'
 
 const logger = rootLogger.namespace('url-scheme')

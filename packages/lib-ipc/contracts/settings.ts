@@ -8,7 +8,7 @@ import type { OnboardingAction, OnboardingDecision, SheetName } from './types/on
 import type { UserProfile } from './types/accounts.ts'
 
 type Switch = {
-  [Name in keyof LocalAppSettings]: LocalAppSettings[Name] extends boolean ? Name : never
+  [Name in keyof LocalAppSettings]-?: LocalAppSettings[Name] extends boolean ? Name : never
 }[keyof LocalAppSettings]
 
 /** The Main Menu's store, with the operations that other processes use. Each takes one argument at most. */
@@ -46,7 +46,8 @@ export interface Settings {
   incrementUserSessions(): Promise<void>
   getNumberOfUserSessions(): Promise<number>
   showSheet(name: SheetName): Promise<void>
-  inviteUsersWithEmail(invitation: { emails: string[]; inviteSource: string }): Promise<void>
+  /** Whether every address was invited; the Main Menu shows a failure itself. */
+  inviteUsersWithEmail(invitation: { emails: string[]; inviteSource: string }): Promise<boolean>
   showFeedbackBanner(): Promise<void>
   hideFeedbackBanner(): Promise<void>
   onInviteYourTeamComplete(): Promise<void>

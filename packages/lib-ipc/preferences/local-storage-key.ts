@@ -6,6 +6,8 @@ export const LocalStorageKey = {
   PREFERRED_SPEAKERS: 'ov-preferred-speakers',
   /** The time until which the feedback dialog isn't offered, in milliseconds since 1970. */
   HIDE_FEEBACK_DIALOG: 'ov-hide-feedback-dialog',
+  /** JSON with the Main Menu's `LocalAppSettings`, under `settings.localAppSettings`. */
+  MAIN_MENU: 'ov-main-menu',
   /** JSON of `FeatureFlags`. */
   FEATURE_FLAGS: 'ov-feature-flags',
   /** JSON of the session window's bounds, as fractions of its display. */

@@ -52,6 +52,8 @@ const table = {
   ],
   blockedErrorText: ['', 'exact text of one harmless error that is never reported'],
   blockedErrorFile: ['', 'file of the last stack frame of that harmless error'],
+  analyticsToken: ['', 'token of the product-analytics project (Mixpanel); empty sends no usage events'],
+  noticeText: ['', 'warning shown above the room list, such as the name of a test installation'],
   formerDeviceIdKey: [
     '',
     'local storage key under which an earlier analytics client kept the device id; empty if none did',

@@ -1,3 +1,4 @@
+import { analytics } from '@orvelle/lib-ipc/contracts/analytics.ts'
 import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { featureFlags } from '@orvelle/lib-ipc/contracts/feature-flags.ts'
@@ -11,6 +12,7 @@ import { localStorageService } from '@orvelle/lib-ipc/contracts/local-storage.ts
 import { main, type Main } from '@orvelle/lib-ipc/contracts/main.ts'
 import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
 import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
@@ -25,6 +27,7 @@ import { startingDisplay } from './display/starting-display.ts'
 import { FrontendController } from './frontend/frontend-controller.ts'
 import { quitApplication } from './quit-application.ts'
 import { startOptions } from './start-options.ts'
+import { AnalyticsService } from './telemetry/analytics-service.ts'
 
 const logger = rootLogger.namespace('setup')
 
@@ -44,6 +47,7 @@ export async function startBackground(): Promise<void> {
   registry.add('db', ownId)
 
   startCloudServices(options)
+  registerProxy(analytics, new AnalyticsService(installation().settings.analyticsToken))
   registerProxy(featureFlags, FeatureFlagsService.instance())
   registerProxy(localStorageService, localStorage)
   registerProxy(websocketFactory, new WebSocketProxyFactory())

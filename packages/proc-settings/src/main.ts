@@ -1,16 +1,22 @@
-import '@orvelle/lib-design/page.css'
-import { settings } from '@orvelle/lib-ipc/contracts/settings.ts'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
-import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
-import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
-import { platformClassPlugin } from '@orvelle/lib-components/window/platform-class-plugin.ts'
-import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
-import { createApp } from 'vue'
+import { startPage } from '@orvelle/lib-components/window/start-page.ts'
+import { createPinia } from 'pinia'
 import App from './App.vue'
+import { desktop } from './clients.ts'
+import { followWindow } from './follow-window.ts'
+import { serveMainMenu } from './serve.ts'
+import { useNavigation } from './stores/navigation.ts'
+import { persistPreferences } from './stores/preferences.ts'
 
-initCrashReporting(installation().settings)
-startHeapAlerts('Settings Renderer', reportMessage)
-// Links and calls are not taken yet; whoever asks is told so at once instead of waiting for an answer.
-registerProxy<object>(settings, {})
-createApp(App).use(platformClassPlugin).mount('#app')
+startPage(App, {
+  crashReporting: 'full',
+  heapAlertName: 'Settings Renderer',
+  setUp(app) {
+    app.use(createPinia())
+    persistPreferences()
+    serveMainMenu()
+    followWindow()
+  },
+})
+
+await desktop.setNativeTheme('dark')
+await useNavigation().showWindow()

@@ -13,7 +13,8 @@ export interface OrvelleRecord {
   /** Made for one purpose, such as a direct call or the product tour. */
   ephemeral: boolean
   password?: string
-  icon?: { type: 'emoji'; value: string }
+  /** An icon that was removed has no value. */
+  icon?: { type: 'emoji'; value?: string }
   favoritedBy?: string[]
   metadata?: {
     forCall?: { callId: string }

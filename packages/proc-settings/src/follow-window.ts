@@ -1,0 +1,36 @@
+import { OnlineDetector } from '@orvelle/lib-ipc/rpc/online-detector.ts'
+import { watch } from 'vue'
+import { inBackground } from './clients.ts'
+import { useAccount } from './stores/account.ts'
+import { useJoin } from './stores/join.ts'
+import { useNavigation } from './stores/navigation.ts'
+import { useRinging } from './stores/ringing.ts'
+import { useRooms } from './stores/rooms.ts'
+import { useSession } from './stores/session.ts'
+
+/** Keeps the stores true to what happens around them. The listeners last as long as the page. */
+export function followWindow(): void {
+  const account = useAccount()
+  const session = useSession()
+
+  new OnlineDetector().on('online-status', (isOnline) => (account.isOnline = isOnline))
+
+  const refresh = () => inBackground(session.refreshActiveOrvelle(), 'Failed to ask for the active Orvelle')
+  window.addEventListener('focus', refresh)
+  document.addEventListener('visibilitychange', () => document.hidden || refresh())
+
+  document.body.addEventListener('keydown', (event) => {
+    if (event.metaKey && event.key.toLowerCase() === 'w') event.preventDefault()
+  })
+
+  watch(
+    () => account.userProfile === null,
+    (isSignedOut) => isSignedOut && forgetUser(),
+    { flush: 'sync' },
+  )
+}
+
+function forgetUser(): void {
+  for (const store of [useRinging(), useJoin(), useRooms()]) store.$reset()
+  useNavigation().$patch({ activeSheet: null, searchTerm: '' })
+}

@@ -1,0 +1,114 @@
+import { settings, type Settings } from '@orvelle/lib-ipc/contracts/settings.ts'
+import { withoutToken } from '@orvelle/lib-ipc/links/link-text.ts'
+import { defineService } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import { serveStores } from '@orvelle/lib-store/serve-stores.ts'
+import { omit } from 'es-toolkit'
+import { analytics } from './clients.ts'
+import { useAccount } from './stores/account.ts'
+import { useCalls } from './stores/calls.ts'
+import { useCollaborators } from './stores/collaborators.ts'
+import { useFeedback } from './stores/feedback.ts'
+import { useJoin } from './stores/join.ts'
+import { useLinks } from './stores/links.ts'
+import { useNavigation } from './stores/navigation.ts'
+import { usePreferences } from './stores/preferences.ts'
+import { useRinging } from './stores/ringing.ts'
+import { useRooms } from './stores/rooms.ts'
+import { useSession } from './stores/session.ts'
+import { useUpdates } from './stores/updates.ts'
+import { useWhatsNew } from './stores/whats-new.ts'
+
+/** Signing in and the first run have no stores yet. */
+const unserved = [
+  'start',
+  'signInWithGoogle',
+  'signInWithCustomLogin',
+  'onInviteYourTeamComplete',
+  'handleInitialOnboardingDecision',
+  'onUserFinishedAVCheck',
+  'onUserFinishedSessionOnboarding',
+  'trackOnboardingProgress',
+  'onUserSawOnboarding',
+] as const
+const served = defineService<Omit<Settings, (typeof unserved)[number]>>(
+  settings.channel,
+  omit(settings.properties, unserved) as never,
+)
+
+/** Lets other processes use the Main Menu, and reports to analytics what its user does. */
+export function serveMainMenu(): void {
+  const stores = [
+    usePreferences(),
+    useAccount(),
+    useNavigation(),
+    useWhatsNew(),
+    useSession(),
+    useUpdates(),
+    useFeedback(),
+    useRinging(),
+    useJoin(),
+    useRooms(),
+    useCollaborators(),
+    useCalls(),
+    useLinks(),
+  ] as const
+
+  serveStores(served, stores, {
+    analytics: analytics(),
+    prefix: 'settings',
+    reported: {
+      getJoinLastOrvelleOnLaunch: true,
+      getNumberOfUserSessions: true,
+      toggleUserSetting: true,
+
+      getUserProfile: true,
+      updateUserProfile: true,
+
+      gotoEditOrvelleView: true,
+      gotoEmailNotVerified: true,
+      gotoForceUpdate: true,
+      gotoLogin: true,
+      gotoSplash: true,
+      gotoUnsupportedOS: true,
+      gotoWaitingForEmailSignUp: true,
+      hideWindow: true,
+      maybeGotoWhatsNewView: true,
+      openInspector: true,
+      openInviteUsers: true,
+      openUserSettings: true,
+      quitApp: true,
+      showSheet: true,
+
+      answerSwitchOrvellePrompt: true,
+      hideOrQuitApp: true,
+      minimizeWindow: true,
+      rejoinActiveOrvelle: true,
+
+      installUpdate: true,
+      setInitialFeedbackBannerVisibility: true,
+
+      createOrvelle: true,
+      deleteOrvelle: true,
+      getOrvelles: true,
+      openInviteDialogAndWait: true,
+      toggleFavoriteOrvelle: true,
+
+      acceptIncomingCall: true,
+      answerCallPendingCalleePrompt: true,
+      answerFriendRequest: true,
+      callUser: true,
+      declineIncomingCall: true,
+      maybeCallUser: true,
+      onAppQuit: true,
+      requestFriend: true,
+
+      authOrvelleViaURL: true,
+      callUserViaURL: true,
+      copyInviteLink: true,
+      generateAndCopyInviteLink: true,
+      generateInviteLink: true,
+      // A sign-in link holds a token, so it is left out.
+      handleAppURL: ({ url }) => (withoutToken(url) === url ? { url } : {}),
+    },
+  })
+}

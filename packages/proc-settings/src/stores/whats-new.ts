@@ -1,0 +1,37 @@
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { defineStore } from 'pinia'
+import { logger, updater } from '../clients.ts'
+import { useNavigation } from './navigation.ts'
+import { usePreferences } from './preferences.ts'
+
+/** The release notes, shown once for each version. */
+export const useWhatsNew = defineStore('whats-new', {
+  state: () => ({
+    /** The version whose notes were fetched last. */
+    whatsNewVersion: '',
+    /** Markdown by version. */
+    whatsNew: {} as Record<string, string>,
+  }),
+  actions: {
+    async fetchWhatsNew(version: string): Promise<string | undefined> {
+      const notes = await updater.fetchWhatsNew(version)
+      if (!notes) return undefined
+      this.whatsNewVersion = notes.version
+      this.whatsNew[notes.version] = notes.md
+      return notes.md
+    },
+
+    /** Shows the room list instead when the notes have been seen or there are none. */
+    async maybeGotoWhatsNewView({ version, ignorePreviousView }: { version: string; ignorePreviousView?: boolean }) {
+      const navigation = useNavigation()
+      const { hasSeenWhatsNew } = usePreferences().localAppSettings
+      if (hasSeenWhatsNew[version] && !ignorePreviousView) return navigation.gotoUserView()
+      const notes = await this.fetchWhatsNew(version).catch((error: unknown) =>
+        logger.error('Failed to fetch latest release notes', { [errorTrackingKey]: error }),
+      )
+      if (!notes) return navigation.gotoUserView()
+      hasSeenWhatsNew[version] = true
+      await navigation.changeView('WhatsNew')
+    },
+  },
+})
