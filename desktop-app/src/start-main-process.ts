@@ -14,7 +14,8 @@ import { handleDeepLinks } from './deep-links.ts'
 import { startEngineLog } from './engine-log.ts'
 import { loadInstallationSettings } from './installation-settings.ts'
 import { ownSignInKey } from './own-sign-in-key.ts'
-import { RemoteControlProcess } from './remote-control-process.ts'
+import { RemoteControlProcess } from './remote-control/remote-control-process.ts'
+import { serveClipboardKeeper } from './remote-control/serve-clipboard-keeper.ts'
 import { endAfterStartFailure } from './start-failure.ts'
 import { startUpdater } from './updater/start-updater.ts'
 import type { WindowHandle } from './windows/window-handle.ts'
@@ -61,6 +62,7 @@ export async function startMainProcess(): Promise<void> {
   const background = await windowCreationService.createBackgroundRenderer(
     authEncryptionKey ?? ownSignInKey(app.getPath('userData')),
   )
+  serveClipboardKeeper(background)
   background
     .whenReady()
     .then(() => {

@@ -18,6 +18,8 @@ interface X11Display {
   screen: { root: number; pixel_width: number; pixel_height: number; [field: string]: any }[]
   min_keycode: number
   max_keycode: number
+  /** The bits of a resource id that a program chooses; the others name the program. */
+  resource_mask: number
 }
 
 /** The requests and constants of an extension. */

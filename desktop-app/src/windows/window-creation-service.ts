@@ -1,8 +1,10 @@
 import assert from 'node:assert'
+import { orvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
 import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import type { WindowCreationService as Contract } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { restrictRelay } from '@orvelle/lib-ipc/rpc/relay.ts'
 import type { WebContentsNames } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
 import { ChatWindow } from './chat/chat-window.ts'
@@ -14,6 +16,9 @@ import type { WindowHandle } from './window-handle.ts'
 import { WindowMaker } from './window-maker.ts'
 import { WindowManager } from './window-manager.ts'
 import { windowSwitches } from './window-switches.ts'
+
+/** Known by their kind, since any page can write the registry of names. */
+const remoteControlUsers = new Set<string | undefined>(['background-renderer', 'settings', 'user-settings-dialog'])
 
 /** Makes every window of the application; openers drive it from then on by its id. */
 export class WindowCreationService implements Hosted<Contract> {
@@ -69,6 +74,7 @@ export class WindowCreationService implements Hosted<Contract> {
   }
 
   async createRemoteControlProcess(): Promise<WindowHandle> {
+    restrictRelay(orvelleNativeRemoteControl.channel, (sender) => remoteControlUsers.has(this.#manager.kindOf(sender)))
     const handle = await this.#maker.make('remote-control-process', hiddenProcesses['remote-control-process'])
     this.#registry.add('remote-control', handle.webContentsId)
     return handle

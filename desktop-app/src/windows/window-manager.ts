@@ -33,6 +33,11 @@ export class WindowManager {
     return handle
   }
 
+  /** The kind of the living window with that contents id. */
+  kindOf(webContentsId: number): string | undefined {
+    return this.#handles.get(webContentsId)?.name
+  }
+
   #forget(handle: WindowHandle, result: CloseResult): void {
     this.#handles.delete(handle.webContentsId)
     for (const other of this.#others(handle)) {

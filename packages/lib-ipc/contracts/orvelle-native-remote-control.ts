@@ -4,7 +4,7 @@ import type { Point } from './types/geometry.ts'
 
 /**
  * Puts the members' mouse and keyboard input into local windows and displays. `jid` names the member whose input it
- * is; coordinates are pixels of the window, or of the screen for a display.
+ * is; coordinates are pixels of the window, or of the screen for a display or the share box.
  */
 export interface OrvelleNativeRemoteControl {
   requestRemoteControlAccess(): Promise<void>
@@ -22,7 +22,7 @@ export interface OrvelleNativeRemoteControl {
     x: number,
     y: number,
     button: number,
-    display: OrvelleDisplay,
+    display?: OrvelleDisplay,
   ): Promise<void>
   sendMouseUpOrDown(
     jid: string,
@@ -31,9 +31,9 @@ export interface OrvelleNativeRemoteControl {
     y: number,
     button: number,
     clicks: number,
-    display: OrvelleDisplay,
+    display?: OrvelleDisplay,
   ): Promise<void>
-  sendMouseWheel(jid: string, x: number, y: number, dx: number, dy: number, display: OrvelleDisplay): Promise<void>
+  sendMouseWheel(jid: string, x: number, y: number, dx: number, dy: number, display?: OrvelleDisplay): Promise<void>
   sendKeystrokeGlobal(
     jid: string,
     flags: number,
@@ -62,6 +62,7 @@ export interface OrvelleNativeRemoteControl {
   pasteTextIntoActiveWindow(jid: string, text: string): Promise<void>
   copyToClipboard(jid: string, wid: number, cut: boolean): Promise<void>
   copyToClipboardFromActiveWindow(jid: string, cut: boolean): Promise<void>
+  /** Drops the input that still waits, and releases all keys and buttons. */
   cleanup(): Promise<void>
   leaveOrvelle(): Promise<void>
   /** Names of macOS applications that nobody controls while a whole display is shared. */

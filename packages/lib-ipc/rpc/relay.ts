@@ -4,12 +4,23 @@ import { namesAnotherSender, relayChannel } from './wire.ts'
 
 const warningIntervalMs = 1500
 
+const senderChecks = new Map<string, (senderId: number) => boolean>()
+
+/** From now on only the windows that pass the check can send to other windows on this channel. */
+export function restrictRelay(channel: string, isAllowed: (senderId: number) => boolean): void {
+  senderChecks.set(channel, isAllowed)
+}
+
 /** Forwards what one window sends to another. */
 export function installRelay({ ipcMain, webContents }: MainProcess, logger = rootLogger.namespace('ipc-relay')): void {
   let lastWarning = -Infinity
   ipcMain.on(relayChannel, ({ sender }, ...message) => {
-    const [webContentsId, channel, ...args] = message as [number, string, ...unknown[]]
-    if (namesAnotherSender(args[0], sender.id)) return
+    const [webContentsId, channel, ...args] = message as [number, unknown, ...unknown[]]
+    if (typeof channel !== 'string' || namesAnotherSender(args[0], sender.id)) return
+    if (senderChecks.get(channel)?.(sender.id) === false) {
+      logger.warn('Dropped a message on a channel that is closed to its sender', { channel, senderId: sender.id })
+      return
+    }
     const page = webContents.fromId(webContentsId)
     if (page) {
       if (!page.isDestroyed() && !page.isCrashed()) page.send(channel, ...args)

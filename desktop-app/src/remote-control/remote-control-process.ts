@@ -2,10 +2,12 @@ import { remoteControlTelemetryClient } from '@orvelle/lib-ipc/contracts/remote-
 import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { DesktopInput } from '@orvelle/native/input/desktop-input.ts'
 import { webContents } from '@orvelle/shell/electron.ts'
-import { isQuitting } from './is-quitting.ts'
-import type { WindowCreationService } from './windows/window-creation-service.ts'
-import type { WindowHandle } from './windows/window-handle.ts'
+import { isQuitting } from '../is-quitting.ts'
+import type { WindowCreationService } from '../windows/window-creation-service.ts'
+import type { WindowHandle } from '../windows/window-handle.ts'
+import { openDesktopInput, serveInput } from './serve-input.ts'
 
 const logger = rootLogger.namespace('remote-control-process')
 const firstReadyTimeoutMs = 30_000
@@ -15,6 +17,7 @@ export class RemoteControlProcess {
   static #first?: Promise<RemoteControlProcess>
 
   readonly #windows: WindowCreationService
+  readonly #input: DesktopInput
   #telemetry?: ReturnType<typeof remoteControlTelemetryClient>
   #isTolvaneLoggingEnabled = false
 
@@ -24,14 +27,15 @@ export class RemoteControlProcess {
   }
 
   static async #start(windows: WindowCreationService): Promise<RemoteControlProcess> {
-    const supervisor = new RemoteControlProcess(windows)
+    const supervisor = new RemoteControlProcess(windows, await openDesktopInput())
     // A page that never says that it is ready must not hold up the application's start for ever.
     await supervisor.#run(firstReadyTimeoutMs)
     return supervisor
   }
 
-  private constructor(windows: WindowCreationService) {
+  private constructor(windows: WindowCreationService, input: DesktopInput) {
     this.#windows = windows
+    this.#input = input
   }
 
   /** Lets the process upload its log records, from the first one it has kept. */
@@ -43,6 +47,7 @@ export class RemoteControlProcess {
   async #run(readyTimeoutMs?: number): Promise<void> {
     try {
       const handle = await this.#windows.createRemoteControlProcess()
+      serveInput(handle, this.#input)
       await (readyTimeoutMs ? withTimeout(handle.whenReady(), readyTimeoutMs) : handle.whenReady())
       announce(handle.webContentsId)
       this.#telemetry = remoteControlTelemetryClient()

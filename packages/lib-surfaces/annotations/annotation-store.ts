@@ -1,0 +1,77 @@
+import type { Drawing, DrawingPointUpdate } from '@orvelle/lib-ipc/contracts/types/drawings.ts'
+import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+
+const logger = rootLogger.namespace('annotations')
+
+/** A clock from here on doesn't raise ours, so that our own strokes stay in the range that members accept. */
+const clockLimit = 2 ** 30
+
+/** The broadcast channel on which the background process hands every stroke and point to the overlays. */
+export const annotationsChannel = 'annotations'
+
+export type AnnotationMessage =
+  | { type: 'NEW_DRAWING'; payload: Drawing }
+  | { type: 'NEW_POINT'; payload: DrawingPointUpdate }
+
+/** The strokes that one process knows. A stroke is named by its author and the author's Lamport clock. */
+export class AnnotationStore extends DelegatingEventEmitter<{ change: [change: AnnotationMessage] }> {
+  readonly #drawings = new Map<string, Drawing>()
+  #clock = 0
+
+  initLocalDrawing(start: Omit<Drawing, 'clock' | 'path'> & { initialPosition: Point }): Drawing {
+    const { surfaceType, authorId, receiverId, colorId, initialPosition } = start
+    const drawing = { clock: this.#clock++, surfaceType, authorId, receiverId, colorId, path: [initialPosition] }
+    this.#add(drawing, 'Started drawing')
+    return drawing
+  }
+
+  integrateRemoteDrawing(drawing: Drawing): void {
+    if (this.#drawings.has(getDrawingId(drawing.clock, drawing.authorId))) return
+    if (drawing.clock < clockLimit) this.#clock = Math.max(this.#clock, drawing.clock + 1)
+    this.#add(drawing, 'Integrated remote drawing')
+  }
+
+  /** Throws when the stroke has expired. */
+  addPointToLocalDrawing(addition: Omit<DrawingPointUpdate, 'pointId'>): DrawingPointUpdate {
+    const { drawingId, authorId, receiverId, point } = addition
+    const id = getDrawingId(drawingId, authorId)
+    const drawing = this.#drawings.get(id)
+    if (!drawing) throw new Error(`Cannot continue drawing. Drawing does not exist (id=${id}).`)
+    const update = { drawingId, authorId, receiverId, pointId: drawing.path.length, point }
+    this.#setPoint(drawing, update)
+    return update
+  }
+
+  /** Drops a point of an unknown stroke. */
+  integrateRemotePoint(update: DrawingPointUpdate): void {
+    const drawing = this.#drawings.get(getDrawingId(update.drawingId, update.authorId))
+    if (drawing) this.#setPoint(drawing, update)
+  }
+
+  /** Sorted by id as text, so that all members paint them in the same order. */
+  getDrawings(): Drawing[] {
+    return [...this.#drawings].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, drawing]) => drawing)
+  }
+
+  deleteDrawingsOf(authorId: string): void {
+    for (const [id, drawing] of this.#drawings) if (drawing.authorId === authorId) this.#drawings.delete(id)
+  }
+
+  #add(drawing: Drawing, message: string): void {
+    const id = getDrawingId(drawing.clock, drawing.authorId)
+    this.#drawings.set(id, drawing)
+    logger.info(message, { id })
+    this.emit('change', { type: 'NEW_DRAWING', payload: drawing })
+  }
+
+  #setPoint({ path }: Drawing, update: DrawingPointUpdate): void {
+    path[Math.min(update.pointId, path.length)] = update.point
+    this.emit('change', { type: 'NEW_POINT', payload: update })
+  }
+}
+
+export function getDrawingId(clock: number, authorId: string): string {
+  return `${clock}:${authorId}`
+}

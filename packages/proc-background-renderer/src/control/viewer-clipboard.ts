@@ -1,0 +1,62 @@
+import type { DesktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
+import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import type { Member } from './member.ts'
+import { ChunkJoiner, chunkText, chunkTimeoutMs } from './text-chunks.ts'
+
+const logger = rootLogger.namespace('clipboard')
+
+export type TextClipboard = Pick<DesktopAppService, 'getClipboardText' | 'writeClipboardText'>
+
+/** Pastes into one member's shared windows, and copies out of them into the local clipboard. */
+export class ViewerClipboard {
+  readonly #sharer: Member
+  readonly #clipboard: TextClipboard
+  readonly #pastes = new SerialTaskQueue()
+  readonly #response: ChunkJoiner<number>
+  #pasteCount = 0
+  /** When each unanswered copy request was sent, the oldest first. */
+  #requestTimes: number[] = []
+
+  constructor(sharer: Member, clipboard: TextClipboard) {
+    this.#sharer = sharer
+    this.#clipboard = clipboard
+    this.#response = new ChunkJoiner(sharer.scope, () =>
+      logger.warn(
+        'Received new copy response but a previous copy is currently being processed. Dropping the previous attempt.',
+        { senderJid: sharer.user.jid },
+      ),
+    )
+  }
+
+  /** Sends the local clipboard's text. The chunks of two pastes never mix. */
+  paste(wid: number): Promise<void> {
+    return this.#pastes.add(async () => {
+      const id = this.#pasteCount++
+      for (const chunk of chunkText(await this.#clipboard.getClipboardText())) {
+        await this.#sharer.send({ event: 'PASTE_TEXT_EVENT', wid, id, ...chunk })
+      }
+    })
+  }
+
+  async copy(wid: number, cut: boolean): Promise<void> {
+    this.#requestTimes.push(Date.now())
+    await this.#sharer.send({ event: 'COPY_TEXT_REQUEST_EVENT', cut, wid })
+  }
+
+  /** Each request allows one response; otherwise any member could overwrite the clipboard at any time. */
+  async receiveCopyResponse(chunk: PeerMessage<'COPY_TEXT_RESPONSE_EVENT'>): Promise<void> {
+    if (!this.#response.isJoining(chunk.id) && !this.#takeRequest()) {
+      logger.warn('Dropping a copy response that was not requested', { senderJid: this.#sharer.user.jid })
+      return
+    }
+    const text = this.#response.add(chunk.id, chunk)
+    if (text !== undefined) await this.#clipboard.writeClipboardText(text)
+  }
+
+  #takeRequest(): boolean {
+    this.#requestTimes = this.#requestTimes.filter((time) => Date.now() - time <= chunkTimeoutMs)
+    return this.#requestTimes.shift() !== undefined
+  }
+}

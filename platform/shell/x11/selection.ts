@@ -1,0 +1,151 @@
+import { EventEmitter } from 'node:events'
+import { ask, type XDisplay } from './x-display.ts'
+
+const selectionNotify = 31 // XFixes gives its own notice the same name
+const ownerChanges = 0b111
+const newValue = 0
+const wholeProperty = 0x1fffffff
+const [replace, append] = [0, 2]
+const maxRequestBytes = 200_000
+/** A hung owner must not hold up the readers that come after. */
+const ownerTimeoutMs = 2000
+
+/** What a selection holds, by the name of each format. */
+export type Formats = ReadonlyMap<string, Buffer>
+
+type Atoms = Record<'selection' | 'targets' | 'inPieces' | 'property', number>
+
+/**
+ * An X11 selection, which one program owns and hands to the others format by format. "owner-changed" says that it is
+ * now another program's or nobody's, "taken" that another program has read a format of ours.
+ */
+export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> {
+  readonly #x: XDisplay
+  readonly #atoms: Atoms
+  readonly #window: number
+  /** What we offer while we are the owner. */
+  #offer?: Promise<Map<number, Buffer>>
+  #reads: Promise<unknown> = Promise.resolve()
+  #onAnswer?: (event: X11Event) => void
+
+  private constructor(x: XDisplay, atoms: Atoms) {
+    super()
+    const { client, root, extensions } = x
+    this.#x = x
+    this.#atoms = atoms
+    this.#window = client.AllocID()
+    client.CreateWindow(this.#window, root, 0, 0, 1, 1, 0, 0, 0, 0, { eventMask: client.eventMask['PropertyChange'] })
+    client.on('event', (event) => this.#handle(event))
+    extensions.fixes.SelectSelectionInput(this.#window, atoms.selection, ownerChanges)
+  }
+
+  static async open(x: XDisplay, name: string): Promise<Selection> {
+    const [selection, targets, inPieces, property] = await Promise.all([
+      intern(x, name),
+      intern(x, 'TARGETS'),
+      intern(x, 'INCR'),
+      intern(x, `ORVELLE_${name}`),
+    ])
+    return new Selection(x, { selection, targets, inPieces, property })
+  }
+
+  get isOurs(): boolean {
+    return this.#offer !== undefined
+  }
+
+  own(formats: Formats): void {
+    const entries = [...formats].map(async ([name, data]) => [await intern(this.#x, name), data] as const)
+    this.#offer = Promise.all(entries).then((offer) => new Map(offer))
+    this.#x.client.SetSelectionOwner(this.#window, this.#atoms.selection, 0)
+  }
+
+  async listFormats(): Promise<string[]> {
+    const list = (await this.read('TARGETS')) ?? Buffer.alloc(0)
+    const atoms = Array.from({ length: list.length / 4 }, (_, index) => list.readUInt32LE(index * 4))
+    return Promise.all(atoms.map((atom) => ask<string>((a) => this.#x.client.GetAtomName(atom, a)).catch(() => '')))
+  }
+
+  /** Undefined when there is no owner, or when it lacks the format or doesn't answer. */
+  read(format: string): Promise<Buffer | undefined> {
+    const result = this.#reads.then(() => this.#convert(format))
+    this.#reads = result.catch(() => {}) // The caller gets the error.
+    return result
+  }
+
+  async #convert(format: string): Promise<Buffer | undefined> {
+    const { client } = this.#x
+    const { selection, property, inPieces } = this.#atoms
+    const take = () =>
+      ask<{ type: number; data: Buffer }>((a) => client.GetProperty(1, this.#window, property, 0, 0, wholeProperty, a))
+    const nextPiece = () => this.#next(({ name, state }) => name === 'PropertyNotify' && state === newValue)
+
+    const target = await intern(this.#x, format)
+    client.ConvertSelection(this.#window, selection, target, property, 0)
+    const answer = await this.#next((event) => event.name === 'SelectionNotify' && event.target === target)
+    if (!answer?.property) return undefined
+
+    // Long data come in pieces, the last one empty. Taking one piece asks for the next, so we listen beforehand.
+    let announced = nextPiece()
+    const first = await take()
+    if (first.type !== inPieces) return first.data
+    const pieces: Buffer[] = []
+    while (await announced) {
+      announced = nextPiece()
+      const { data } = await take()
+      if (data.length === 0) return Buffer.concat(pieces)
+      pieces.push(data)
+    }
+    return undefined
+  }
+
+  #next(isAwaited: (event: X11Event) => boolean): Promise<X11Event | undefined> {
+    return new Promise((resolve) => {
+      const timer = setTimeout(resolve, ownerTimeoutMs).unref()
+      this.#onAnswer = (event) => {
+        if (!isAwaited(event)) return
+        clearTimeout(timer)
+        resolve(event)
+      }
+    })
+  }
+
+  #handle(event: X11Event): void {
+    const window = this.#window
+    if (event.name === 'SelectionRequest' && event.owner === window) void this.#give(event)
+    else if (event.name === 'PropertyNotify' && event.wid === window) this.#onAnswer?.(event)
+    else if (event.name !== 'SelectionNotify') return
+    else if (event.type === selectionNotify) {
+      if (event.requestor === window) this.#onAnswer?.(event)
+    } else if (event.selection === this.#atoms.selection && event.owner !== window) void this.#checkOwner()
+  }
+
+  /** A notice can be older than our own last claim, so the X server is asked who the owner is now. */
+  async #checkOwner(): Promise<void> {
+    const offer = this.#offer
+    const owner = await ask<number>((answer) => this.#x.client.GetSelectionOwner(this.#atoms.selection, answer))
+    if (owner === this.#window || offer !== this.#offer) return
+    this.#offer = undefined
+    this.emit('owner-changed')
+  }
+
+  async #give({ requestor, target, property, time }: X11Event): Promise<void> {
+    const { client } = this.#x
+    const { selection, targets } = this.#atoms
+    const offer = (await this.#offer) ?? new Map<number, Buffer>()
+    const data = offer.get(target)
+    const place = property || target // Old programs leave the place open.
+    if (target === targets) {
+      client.ChangeProperty(replace, requestor, place, this.#x.atom('ATOM'), 32, [targets, ...offer.keys()])
+    }
+    for (let at = 0; data && (at === 0 || at < data.length); at += maxRequestBytes) {
+      client.ChangeProperty(at ? append : replace, requestor, place, target, 8, data.subarray(at, at + maxRequestBytes))
+    }
+    const given = data || target === targets ? place : 0
+    client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', time, requestor, selection, target, property: given })
+    if (data && requestor !== this.#window) this.emit('taken')
+  }
+}
+
+function intern({ client }: XDisplay, name: string): Promise<number> {
+  return ask((answer) => client.InternAtom(false, name, answer))
+}
