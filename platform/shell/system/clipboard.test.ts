@@ -20,3 +20,27 @@ test('texts of any length go both ways between programs', async () => {
   expect(ours.readText()).toBe('ours again')
   await vi.waitFor(() => expect(theirs.readText()).toBe('ours again'))
 })
+
+test('every format of another program can be put back after a text took its place', async () => {
+  const { display, stop } = await startVirtualDisplay()
+  onTestFinished(stop)
+  const [ours, theirs] = [new Clipboard(), new Clipboard()]
+  for (const clipboard of [ours, theirs]) await clipboard.connect(await XDisplay.open(display))
+  const copied = new Map([
+    ['UTF8_STRING', Buffer.from('bold')],
+    ['text/html', Buffer.from('<b>bold</b>')],
+    ['text/rtf', Buffer.from(String.raw`{\rtf1\b bold}`)],
+    ['image/png', Buffer.alloc(500_000, 7)],
+  ])
+  theirs.writeFormats(copied)
+  await vi.waitFor(() => expect(ours.readText()).toBe('bold'))
+
+  const saved = await ours.readFormats()
+  ours.writeText('pasted')
+  await vi.waitFor(() => expect(theirs.readText()).toBe('pasted'))
+  ours.writeFormats(saved)
+
+  await vi.waitFor(() => expect(theirs.readText()).toBe('bold'))
+  const restored = await theirs.readFormats()
+  for (const [name, data] of copied) expect(restored.get(name)?.equals(data), name).toBe(true)
+})
