@@ -12,11 +12,12 @@ const clockLimit = 2 ** 30
 export const annotationsChannel = 'annotations'
 
 export type AnnotationMessage =
-  | { type: 'NEW_DRAWING'; payload: Drawing }
-  | { type: 'NEW_POINT'; payload: DrawingPointUpdate }
+  { type: 'NEW_DRAWING'; payload: Drawing } | { type: 'NEW_POINT'; payload: DrawingPointUpdate }
+
+export type AnnotationEvents = { change: [change: AnnotationMessage] }
 
 /** The strokes that one process knows. A stroke is named by its author and the author's Lamport clock. */
-export class AnnotationStore extends DelegatingEventEmitter<{ change: [change: AnnotationMessage] }> {
+export class AnnotationStore extends DelegatingEventEmitter<AnnotationEvents> {
   readonly #drawings = new Map<string, Drawing>()
   #clock = 0
 

@@ -1,6 +1,7 @@
 import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import type { Emits } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
-import type { AnnotationStore } from './annotation-store.ts'
+import type { AnnotationEvents } from './annotation-store.ts'
 
 /** An author's strokes are deleted together, this long after the author last drew. */
 export const drawingLifetimeMs = 7000
@@ -8,7 +9,7 @@ export const drawingLifetimeMs = 7000
 /** Calls back whenever an author has drawn nothing for `idleMs`. */
 export function whenAuthorIdle(
   scope: Scope,
-  store: AnnotationStore,
+  store: Emits<AnnotationEvents>,
   idleMs: number,
   callback: (authorId: string) => void,
 ): void {

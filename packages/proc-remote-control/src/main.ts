@@ -15,7 +15,10 @@ const logger = rootLogger.namespace('remote-control').namespace('startup')
 
 try {
   registerProxy(remoteControlTelemetry, { enableTolvaneLogging: () => uploadBuffer.release(new IpcLogUploader()) })
-  registerProxy(orvelleNativeRemoteControl, remoteControlService(createProxy(nativeInput), createProxy(desktopAppService)))
+  registerProxy(
+    orvelleNativeRemoteControl,
+    remoteControlService(createProxy(nativeInput), createProxy(desktopAppService)),
+  )
   sendIpcReady()
 } catch (error) {
   logger.error('Failed to initialize remote control process', { [errorTrackingKey]: error })

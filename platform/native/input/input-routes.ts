@@ -65,7 +65,8 @@ export class InputRoutes {
 
   /** Whether some part of the focused window lies in the rectangle of `frame`. */
   async hasFocusWithin(frame: number): Promise<boolean> {
-    const topLevel = (await Array.fromAsync(this.#focusedWindows())).at(-1)
+    let topLevel: number | undefined
+    for await (const focused of this.#focusedWindows()) topLevel = focused
     if (topLevel === undefined) return false
     const [{ destX: x, destY: y }, focused, { width, height }] = await Promise.all([
       this.#translate(topLevel, frame, { x: 0, y: 0 }),
@@ -99,14 +100,17 @@ export class InputRoutes {
     )
     if (!overrideRedirect || mapState !== viewable) return false
     // Toolkits, window managers and our own capture keep helper windows, which are tiny or ours.
-    const [{ width, height }, [pid]] = await Promise.all([this.#geometry(window), this.#x.numbers(window, '_NET_WM_PID')])
+    const [{ width, height }, [pid]] = await Promise.all([
+      this.#geometry(window),
+      this.#x.numbers(window, '_NET_WM_PID'),
+    ])
     return width > 10 && height > 10 && pid !== process.pid
   }
 
   /** From the outermost inwards. The X server heeds input shapes, so click-through windows don't count. */
   async *#windowsAt(point: Point): AsyncGenerator<number> {
     const { root } = this.#x
-    for (let window = root; (window = (await this.#translate(root, window, point)).child); ) yield window
+    for (let window = root; (window = (await this.#translate(root, window, point)).child);) yield window
   }
 
   /** From the innermost outwards; some programs give the focus to a child of their window. */

@@ -10,7 +10,10 @@ const utf8 = 'UTF8_STRING'
  * at each change of owner and read from here; the other formats are fetched on request. The event "taken" says that
  * another program has fetched what we wrote.
  */
-export class Clipboard extends EventEmitter<{ taken: [] }> implements Pick<ElectronClipboard, 'readText' | 'writeText'> {
+export class Clipboard
+  extends EventEmitter<{ taken: [] }>
+  implements Pick<ElectronClipboard, 'readText' | 'writeText'>
+{
   #text = ''
   #selection?: Selection
 

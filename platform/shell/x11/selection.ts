@@ -100,7 +100,7 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
 
   #next(isAwaited: (event: X11Event) => boolean): Promise<X11Event | undefined> {
     return new Promise((resolve) => {
-      const timer = setTimeout(resolve, ownerTimeoutMs).unref()
+      const timer = setTimeout(() => resolve(undefined), ownerTimeoutMs).unref()
       this.#onAnswer = (event) => {
         if (!isAwaited(event)) return
         clearTimeout(timer)

@@ -33,9 +33,9 @@ export class ViewerClipboard {
   /** Sends the local clipboard's text. The chunks of two pastes never mix. */
   paste(wid: number): Promise<void> {
     return this.#pastes.add(async () => {
-      const id = this.#pasteCount++
+      const paste = { event: 'PASTE_TEXT_EVENT', wid, id: this.#pasteCount++ } as const
       for (const chunk of chunkText(await this.#clipboard.getClipboardText())) {
-        await this.#sharer.send({ event: 'PASTE_TEXT_EVENT', wid, id, ...chunk })
+        await this.#sharer.send({ ...paste, ...chunk })
       }
     })
   }
