@@ -37,7 +37,7 @@ const openWindow = (id: number, zoom = 1) =>
     id,
     isDestroyed: () => false,
     getNativeWindowHandle: () => Buffer.from(`window ${id}`),
-    webContents: { isDestroyed: () => false, isCrashed: vi.fn(() => false), getZoomFactor: () => zoom },
+    webContents: { isDestroyed: () => false, isCrashed: vi.fn(() => false), getZoomFactor: () => zoom, send: () => {} },
   }) as unknown as BrowserWindow & EventEmitter
 const trackNamed = (name: string) => ({ getTrack: () => name }) as unknown as Track
 

@@ -1,11 +1,12 @@
 import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { Track } from '@orvelle/lib-conference/library/conference-library.ts'
+import type { PairWindowNotices } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { frameInsets } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { numericColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
 import { WindowVideoRenderer } from '@orvelle/webrtc/window-video-renderer.ts'
-import { rendererInsets } from '../windows/motion/renderer-insets.ts'
 import { WindowFrameHealthMonitor } from './window-frame-health-monitor.ts'
 
 const trackWarningMs = 10_000
@@ -50,6 +51,7 @@ export class PairWindowVideos {
     const monitor = new WindowFrameHealthMonitor({
       remoteWindowId,
       jitsiId,
+      onStreamStarted: () => window.webContents.send('remote-window-video-started' satisfies keyof PairWindowNotices),
       onStreamDelayed: () => this.#sharers.onStreamDelayed(jitsiId),
       onStreamFailed: () => this.#sharers.onStreamFailed(jitsiId),
     })
@@ -90,7 +92,7 @@ export class PairWindowVideos {
         throw new Error('Window was destroyed while attaching video track')
       }
       const renderer = new WindowVideoRenderer(track.getTrack(), numericColorForId(colorId))
-      const insets = this.hasInlineControls ? rendererInsets(window.webContents.getZoomFactor()) : noInsets
+      const insets = this.hasInlineControls ? frameInsets(window.webContents.getZoomFactor()) : noInsets
       renderer.renderToWindow(remoteWindowId, window.getNativeWindowHandle(), insets)
       pairWindow.renderer = renderer
       monitor.monitor(renderer)

@@ -10,6 +10,7 @@ interface Watched {
   remoteWindowId: number
   /** The sharer's endpoint id. */
   jitsiId: string
+  onStreamStarted(): void
   onStreamDelayed(): void
   onStreamFailed(): void
 }
@@ -35,12 +36,12 @@ export class WindowFrameHealthMonitor {
 
   #scheduleCheck(check: number, countFrames: () => number): void {
     this.#healthCheckTimer = setTimeout(() => {
-      const { remoteWindowId, jitsiId, onStreamDelayed, onStreamFailed } = this.#watched
+      const { remoteWindowId, jitsiId, onStreamStarted, onStreamDelayed, onStreamFailed } = this.#watched
       const frameCount = countFrames()
       // A single frame is no running video.
       if (frameCount > 1) {
         logger.info('Remote window started rendering frames.', { check, remoteWindowId, jitsiId, frameCount })
-        return
+        return onStreamStarted()
       }
       if (checksThatNudge.includes(check)) onStreamDelayed()
       if (check < lastCheck) return this.#scheduleCheck(check + 1, countFrames)

@@ -46,6 +46,7 @@ export const drawings = {
   Checkmark: { size: [16, 16], shapes: [line('M2.75 8.5 6.25 12l7-7.5')] },
   CloseIcon: { size: [14, 14], color: 'var(--cross)', shapes: [line('M3 3l8 8M11 3l-8 8')] },
   CursorIcon: { size: [16, 16], shapes: [line(pointer)], active: { shapes: [soft(pointer)] } },
+  Collapse: { size: [16, 16], shapes: [line('M14 2 9.5 6.5M9.5 2.5v4h4M2 14l4.5-4.5M2.5 9.5h4v4')] },
   DismissNotificationsIcon: {
     size: [12, 14],
     color: 'var(--primary-10)',
@@ -76,6 +77,7 @@ export const drawings = {
     color: white,
     shapes: [line('M6.25 2.25h-2a2 2 0 0 0-2 2v7.5a2 2 0 0 0 2 2h2M6.5 8h7.25M10.75 5l3 3-3 3')],
   },
+  Expand: { size: [16, 16], shapes: [line('M9.5 6.5 14 2M10 2h4v4M6.5 9.5 2 14M2 10v4h4')] },
   Eye: { size: [16, 16], shapes: eye },
   Google: {
     size: [25, 24],
@@ -124,6 +126,10 @@ export const drawings = {
       ),
     ],
   },
+  LinkOut: {
+    size: [16, 16],
+    shapes: [line('M6.5 3H4a2 2 0 0 0-2 2v7a2 2 0 0 0 2 2h7a2 2 0 0 0 2-2V9.5M7.5 8.5 14 2M10 2h4v4')],
+  },
   MenuIcon: {
     size: [16, 16],
     shapes: [3.25, 8, 12.75].map((y) => solid(circle(8, y, 1.25))),
@@ -153,6 +159,7 @@ export const drawings = {
     ],
   },
   Pairshell: { size: [16, 16], shapes: [line(box(1.25, 2.25, 13.5, 11.5, 2)), line('M4.5 6l2 2-2 2M8.5 10.25h3')] },
+  Pencil: { size: [16, 16], shapes: [line('M10.75 1.75l2.5 2.5L6 11.5H3.5V9ZM2 14.5h12')] },
   PhoneIcon: {
     size: [13, 13],
     color: 'var(--accents-2)',

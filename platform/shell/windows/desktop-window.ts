@@ -4,7 +4,7 @@ import type { PageTarget } from '../engine/engine.ts'
 import { runtime } from '../engine/runtime.ts'
 import type { AtomName } from '../x11/x-display.ts'
 import { openWindow } from './open-window.ts'
-import { withinLimits } from './size-hints.ts'
+import { limitsGivingWay, withinLimits } from './size-hints.ts'
 import { ResizeEdges } from './resize-edges.ts'
 import type { WindowSettings } from './window-settings.ts'
 import { XWindow } from './x-window.ts'
@@ -103,7 +103,9 @@ export class DesktopWindow extends EventEmitter {
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
-    this.settings.bounds = withinLimits({ ...this.settings.bounds, ...bounds }, this.settings)
+    const wished = { ...this.settings.bounds, ...bounds }
+    Object.assign(this.settings, limitsGivingWay(wished, this.settings))
+    this.settings.bounds = withinLimits(wished, this.settings)
     // The limits of a window of fixed size go with it.
     this.change((window) => window.setSizeLimits(this.settings))
     if (!this.settings.isShown) return this.change((window) => window.place(this.settings.bounds))

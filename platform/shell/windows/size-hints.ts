@@ -18,7 +18,9 @@ export function sizeHints({ bounds, isResizable, minimum, maximum, aspectRatio, 
   const { x, y, width, height } = bounds
   const least = isResizable ? minimum : bounds
   const most = isResizable ? maximum : bounds
-  const aspect = aspectRatio > 0 ? [Math.round(aspectRatio * precision), precision] : [0, 0]
+  // A narrow range, because an exact ratio is rounded and makes the window manager take a pixel off.
+  const aspect = (margin: number) =>
+    aspectRatio > 0 ? [Math.round(aspectRatio * precision) + margin, precision] : [0, 0]
   const flags =
     userPlacedIt |
     hasGravity |
@@ -32,7 +34,7 @@ export function sizeHints({ bounds, isResizable, minimum, maximum, aspectRatio, 
     ...[Math.max(1, least.width), Math.max(1, least.height)],
     ...[most.width || unlimited, most.height || unlimited],
     ...[0, 0],
-    ...[...aspect, ...aspect],
+    ...[...aspect(-1), ...aspect(1)],
     ...[aspectExempt.width, aspectExempt.height],
     staticGravity,
   ]
@@ -46,5 +48,18 @@ export function withinLimits(bounds: Rectangle, { isResizable, minimum, maximum 
     ...bounds,
     width: limit(bounds.width, minimum.width, maximum.width),
     height: limit(bounds.height, minimum.height, maximum.height),
+  }
+}
+
+/**
+ * The limits of a window with an aspect ratio give way to a size that the program sets. The new ratio and minimum can
+ * only follow that size, and until then the window manager would force the old ones on it.
+ */
+export function limitsGivingWay({ width, height }: Rectangle, limits: Limits): Partial<Limits> {
+  const { bounds, minimum, aspectRatio, aspectExempt } = limits
+  if (aspectRatio === 0 || (width === bounds.width && height === bounds.height)) return {}
+  return {
+    aspectRatio: (width - aspectExempt.width) / (height - aspectExempt.height),
+    minimum: { width: Math.min(minimum.width, width), height: Math.min(minimum.height, height) },
   }
 }

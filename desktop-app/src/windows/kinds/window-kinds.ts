@@ -139,6 +139,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     required: { aspectRatio: 'Remote windows need an initial aspect ratio' },
     settings: ({ minWidth, minHeight }) => ({
       title: 'Orvelle - Remote Window',
+      backgroundColor: '#515151',
       show: false,
       frame: false,
       maximizable: false,

@@ -88,6 +88,11 @@ export interface RemoteControlHint {
   timeout: number | null
 }
 
+/** What the hint's page is told on its broadcast channel: whether remote control is on. */
+export interface RemoteControlHintState {
+  state: boolean
+}
+
 export interface TerminalSize {
   width: number
   height: number

@@ -1,0 +1,24 @@
+import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+
+// In pixels at scale 1
+export const SHARING_BORDER_WIDTH = 5
+export const CONTROLS_HEIGHT = 35
+
+/** The margins round a pair window's picture: its border and, above, its controls. */
+export function frameInsets(scale: number): Record<'top' | 'left' | 'bottom' | 'right', number> {
+  const border = SHARING_BORDER_WIDTH * scale
+  return { top: CONTROLS_HEIGHT * scale + border, left: border, bottom: border, right: border }
+}
+
+/** How much wider and higher a pair window is than its picture. */
+export function frameSize(scale: number): Size {
+  const { top, left, bottom, right } = frameInsets(scale)
+  return { width: left + right, height: top + bottom }
+}
+
+/** Where the picture lies in a pair window with these bounds. */
+export function innerArea({ x, y, width, height }: Bounds, scale: number): Bounds {
+  const { top, left } = frameInsets(scale)
+  const frame = frameSize(scale)
+  return { x: x + left, y: y + top, width: width - frame.width, height: height - frame.height }
+}

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { KeyInputProcessor } from './key-input-processor.ts'
+
+/** Plays "+a" (down), "*a" (repeat), "-a" (up), "input", "compose" and "=text" (end of the composition). */
+function play(script: string) {
+  const sent: string[] = []
+  const suppressed: string[] = []
+  const keys = new KeyInputProcessor((name, { key, isComposed }) =>
+    sent.push(`${name === 'onkeydown' ? '+' : '-'}${isComposed ? `(${key})` : key}`),
+  )
+  const held = new Set<string>()
+  let isComposing = false
+  for (const step of script.split(' ')) {
+    const [action, key] = [step[0], step.slice(1)]
+    if (action === '+') held.add(key)
+    if (action === '-') held.delete(key)
+    const modifiers = { ctrlKey: held.has('Control'), altKey: held.has('Alt'), metaKey: false, shiftKey: false }
+    const preventDefault = () => void suppressed.push(key)
+    const event = { key, code: key, ...modifiers, repeat: action === '*', isComposing, preventDefault }
+    if (step === 'input') keys.onBeforeInput({ isComposing })
+    else if (step === 'compose') keys.onCompositionStart()
+    else if (action === '=') keys.onCompositionEnd({ data: key })
+    else if (action === '-') keys.onKeyUp(event)
+    else keys.onKeyDown(event)
+    isComposing = step === 'compose' || (isComposing && action !== '=')
+  }
+  return { sent: sent.join(' '), suppressed }
+}
+
+test.each([
+  ['a letter waits for its text', '+a', ''],
+  ['a letter', '+a input -a', '+a -a'],
+  ['a held letter', '+a input *a input *a input -a', '+a +a +a -a'],
+  ['a chord', '+Control +c', '+Control +c'],
+  ['Alt and a letter', '+Alt +f -f -Alt +h input -h', '+Alt +f -f -Alt +h -h'],
+  ['Alt released before its letter', '+Alt +f -Alt -f +h input -h', '+Alt +f -Alt -f +h -h'],
+  ['a dead key', '+Dead -Dead', '-Dead'],
+  ['a composition', '+n compose input -n +Enter =日😀 -Enter', '+(日) +(😀) -(日) -(😀)'],
+  ['a cancelled composition', 'compose +Escape = -Escape', '-Escape'],
+  ['text put in without a key', 'compose =😀 +a input -a', '+(😀) +a -(😀) -a'],
+])('%s', (_name, script, expected) => {
+  expect(play(script).sent).toBe(expected)
+})
+
+test('named keys and chords have no effect on the page itself', () => {
+  expect(play('+Tab -Tab +a input *a -a +Control +w').suppressed).toEqual(['Tab', 'Control', 'w'])
+})

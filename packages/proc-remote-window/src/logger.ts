@@ -1,0 +1,3 @@
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+
+export const logger = rootLogger.namespace('remote-window')

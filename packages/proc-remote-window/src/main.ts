@@ -1,0 +1,11 @@
+import { startPage } from '@orvelle/lib-components/window/start-page.ts'
+import { listenToNotice } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
+import { getProcessIdentity } from '@orvelle/lib-ipc/rpc/process-identity.ts'
+import { h } from 'vue'
+import WindowFrame from './WindowFrame.vue'
+
+listenToNotice('register-ipc', (registration) => {
+  const { name } = getProcessIdentity()
+  if (name !== 'pair-window') throw new Error(`Remote window was initialized in the wrong process (${name})`)
+  startPage(() => h(WindowFrame, { registration }))
+})
