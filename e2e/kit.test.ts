@@ -33,7 +33,7 @@ afterAll(async () => {
 
 beforeEach(async () => {
   context = await browser.newContext({
-    viewport: { width: 1940, height: 1200 },
+    viewport: { width: 1600, height: 1200 },
     colorScheme: 'dark',
     permissions: ['clipboard-read', 'clipboard-write'],
   })
@@ -55,18 +55,20 @@ async function open(sheet?: string) {
 }
 
 test('every part stands whole on its sheet, in both themes and at both zooms', async () => {
+  await page.addInitScript(watchDevices)
   await open()
-  await page.getByText('Camera:').last().waitFor()
   const height = await page.locator('main').evaluate((main) => main.scrollHeight)
-  await page.setViewportSize({ width: 1940, height })
+  await page.setViewportSize({ width: 1600, height })
   await page.screenshot({ path: path.join(import.meta.dirname, 'results/kit.png') })
 
   const cutOff = await page
-    .locator('[data-sheet]')
+    .locator('main, [data-sheet]')
     .evaluateAll((sheets) =>
       sheets.filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth).map((sheet) => sheet.dataset.sheet),
     )
   expect(cutOff).toEqual([])
+  await inPage('release')
+  expect(await inPage('inUse')).toEqual([])
 })
 
 test('pasting from the menu leaves the focus in the field and counts as typing', async () => {
@@ -78,6 +80,38 @@ test('pasting from the menu leaves the focus in the field and counts as typing',
   await expect.poll(() => field.inputValue()).toBe('Ada Lovelace King')
   expect(await field.evaluate((element) => element === document.activeElement)).toBe(true)
   expect(await page.getByText('Paste').count()).toBe(0)
+})
+
+test('the menu of a field stays inside the window and closes when the focus moves on', async () => {
+  await open('Forms dark 1')
+  const field = page.getByLabel('Name')
+  await field.focus()
+  await field.evaluate((input) =>
+    input.dispatchEvent(new MouseEvent('contextmenu', { clientX: innerWidth - 5, clientY: innerHeight - 5 })),
+  )
+  const { x, y, width, height } = (await page.getByRole('menu').boundingBox())!
+  expect(x + width).toBeLessThanOrEqual(1600)
+  expect(y + height).toBeLessThanOrEqual(1200)
+  await page.keyboard.press('Tab')
+  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
+})
+
+test('hints around hints stay at their element when it is swapped, and keep a long word inside', async () => {
+  await open('Menus, hints and scrolling dark 1')
+  const button = page.getByText('On demand')
+  const hint = page.getByRole('tooltip').filter({ hasText: 'Plain' })
+  await button.click()
+  const gap = async () => {
+    const [above, below] = [(await button.boundingBox())!, (await hint.boundingBox())!]
+    return Math.round(below.y - above.y - above.height)
+  }
+  await expect.poll(gap).toBe(5)
+  const overflow = await hint.evaluate((bubble) => {
+    bubble.parentElement!.style.whiteSpace = 'nowrap'
+    bubble.firstElementChild!.textContent = 'long'.repeat(200)
+    return bubble.firstElementChild!.getBoundingClientRect().right - bubble.getBoundingClientRect().right
+  })
+  expect(overflow).toBeLessThan(0)
 })
 
 test('a hint opens for a pointer that rests, and stays inside the window', async () => {
@@ -183,6 +217,7 @@ test.each([
 ])('the device panels, $name, hold these devices: $inUse', async ({ steps, inUse }) => {
   await page.addInitScript(watchDevices)
   await open('Devices dark 1')
+  await togglePanels()
   await expect.poll(async () => (await inPage<string[]>('inUse')).length).toBe(2)
 
   await inPage('hold')

@@ -35,6 +35,13 @@ test('tells when its content starts and stops to overflow, once each', () => {
   expect(scrollbar.emitted('contentStoppedOverflowing')).toHaveLength(2)
 })
 
+test('keeps the class that shows the scrollbars when its bound class changes', async () => {
+  const scrollbar = mount(Scrollbar)
+  scrollbar.element.classList.add('ps') // As the widget does.
+  await scrollbar.setProps({ alwaysVisible: true })
+  await expect.poll(() => scrollbar.classes()).toContain('ps')
+})
+
 test('is built anew only for settings with another content, and not at all while it must not be', async () => {
   const scrollbar = mount(Scrollbar, { props: { settings: { wheelSpeed: 1 } } })
   const built = widgets.results.length

@@ -5,7 +5,7 @@ import ContextMenu from './ContextMenu.vue'
 
 const entries = [
   { id: 'open', name: 'Open', onClick: { exec: 'open', args: 7 } },
-  { id: 'idle', name: 'Idle' },
+  { id: 'idle', label: 'Idle' },
   { id: 'off', name: 'Off', disabled: true, onClick: { exec: 'open' } },
 ]
 

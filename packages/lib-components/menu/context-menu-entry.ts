@@ -5,6 +5,8 @@ export interface ContextMenuEntry {
   id?: string
   /** Without a name the row shows its icon alone. */
   name?: string
+  /** What screen readers call a row without a name. */
+  label?: string
   icon?: IconName
   /** Calls the method `exec` of the menu's target with `args` as its one argument. */
   onClick?: { exec: string; args?: unknown }
