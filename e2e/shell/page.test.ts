@@ -42,6 +42,15 @@ test.each(kinds)('the page of a %s window stays in the application and opens no 
   window.destroy()
 })
 
+test.each(kinds)('the page of a %s window closes it cleanly', async (_, options) => {
+  const { window, run } = await open(options)
+  const told: string[] = []
+  for (const event of ['close', 'closed']) window.on(event, () => told.push(event))
+  window.webContents.on('render-process-gone', () => told.push('crashed'))
+  await run('setTimeout(() => window.close())')
+  await expect.poll(() => told).toEqual(['close', 'closed'])
+})
+
 test('a hidden page works at full speed and has the camera without a question', async () => {
   const { window, run } = await open({ show: false })
   const turns = await run(`new Promise((resolve) => {

@@ -85,18 +85,23 @@ test('the user moves and resizes a window without a frame, and closes it unless 
 
 test('a transparent window shows and gives the pointer what lies below it', async () => {
   const below = await open()
-  const above = await open({ transparent: true, alwaysOnTop: true, focusable: false, hasShadow: false }, 'clear.html')
+  const above = new BrowserWindow({ ...bounds, frame: false, transparent: true, alwaysOnTop: true, focusable: false })
+  above.setIgnoreMouseEvents(true)
+  await above.loadFile('clear.html')
   for (const window of [below, above]) {
-    await window.webContents.executeJavaScript(`isClicked = false; addEventListener('click', () => (isClicked = true))`)
+    await window.webContents.executeJavaScript(`addEventListener('click', () => (isClicked = true))`)
   }
   const takesClick = (window: BrowserWindow) =>
     expect.poll(async () => {
+      await window.webContents.executeJavaScript('isClicked = false')
       await hands.click(350, 250)
       return window.webContents.executeJavaScript('isClicked')
     })
-  above.setIgnoreMouseEvents(true)
   await expect.poll(() => colourAt(350, 250)).toBe('ff0000')
   expect(await colourAt(450, 250)).toBe('ffcc00')
+  await takesClick(below).toBe(true)
+  above.setBounds({ width: 600 })
+  await once(above, 'resized')
   await takesClick(below).toBe(true)
   above.setIgnoreMouseEvents(false)
   await takesClick(above).toBe(true)
@@ -123,9 +128,29 @@ test('windows above others keep their two levels, whichever was raised last', as
   popup.hide()
   await expect.poll(() => colourAt(350, 250)).toBe('00ff00')
   floating.setAlwaysOnTop(false)
-  normal.moveAbove(floating.getMediaSourceId())
+  await normal.moveAbove(floating.getMediaSourceId())
   await expect.poll(() => colourAt(350, 250)).toBe('0000ff')
   for (const window of [popup, floating, normal]) window.destroy()
+})
+
+test('a window is raised or lowered to directly above another', async () => {
+  const [a, b, c] = [await open({ show: false }), await open({ show: false }), await open({ show: false })]
+  const stack = () => x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')
+  for (const window of [a, b, c]) window.showInactive()
+  await expect.poll(async () => (await stack()).sort()).toEqual([a, b, c].map(desktopId).sort())
+  for (const window of [a, b, c]) window.moveTop()
+  await c.moveAbove(a.getMediaSourceId())
+  await expect.poll(stack).toEqual([a, c, b].map(desktopId))
+  c.moveTop()
+  await a.moveAbove(b.getMediaSourceId())
+  await expect.poll(stack).toEqual([b, a, c].map(desktopId))
+  for (const window of [a, b, c]) window.destroy()
+})
+
+test('the place of the pointer is known also when it was set rather than moved', async () => {
+  x.client.WarpPointer(0, x.root, 0, 0, 0, 0, 123, 45)
+  await ask((answer) => x.client.GetInputFocus(answer))
+  expect(await screen.readCursorScreenPoint()).toEqual({ x: 123, y: 45 })
 })
 
 test('the ratio of a window holds while the user resizes it, but for the exempt part', async () => {
@@ -143,12 +168,13 @@ test("the engine's own keys do nothing, and editing keys work", async () => {
   const window = await open({}, 'field.html')
   await expect.poll(() => window.webContents.isFocused()).toBe(true)
   await window.webContents.executeJavaScript(`document.querySelector('input, textarea').focus(); stays = true`)
+  await hands.press(...[...'cdijlmnrstv'].map((letter) => `Control+Shift+${letter}`))
   await hands.press('F5', 'Control+r', 'Control+w', 'Control+t', 'Control+n', 'Control+0', 'a', 'b', 'Control+a', 'c')
   expect(await window.webContents.executeJavaScript(`[stays, document.activeElement.value, innerWidth]`)).toEqual([
     true,
     'c',
     500,
   ])
-  expect(BrowserWindow.getAllWindows()).toHaveLength(1)
+  expect(await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')).toEqual([desktopId(window)])
   window.destroy()
 })

@@ -64,7 +64,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   readonly setIgnoreMouseEvents = (id: number, ignore: boolean) => living(id)?.setIgnoreMouseEvents(ignore)
   readonly setHasShadow = (id: number, hasShadow: boolean) => living(id)?.setHasShadow(hasShadow)
   readonly setOpacity = (id: number, opacity: number) => living(id)?.setOpacity(opacity)
-  readonly getCursorScreenPoint = () => screen.getCursorScreenPoint()
+  readonly getCursorScreenPoint = () => screen.readCursorScreenPoint()
   readonly getDisplayNearestPoint = (point: Point) => screen.getDisplayNearestPoint(point).workArea
   readonly getDisplayForWindowBounds = (bounds: Rectangle) => this.getDisplayNearestPoint(centreOf(bounds))
 
@@ -90,9 +90,10 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     if (!window || window.isAlwaysOnTop()) return
     if (steal) app.focus({ steal })
     if (window.isMinimized()) window.restore()
-    // Having been on top of all for a moment, it stays above the ordinary windows.
+    // Window managers differ in which of these two ways raises a window above the focused one.
     window.setAlwaysOnTop(true, 'normal')
     window.setAlwaysOnTop(false)
+    window.moveTop()
   }
 
   toggleAlwaysOnTop(id: number): void {

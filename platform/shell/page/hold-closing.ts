@@ -1,7 +1,8 @@
 import type { PageIpc } from './connect-page.ts'
 
-/** When the user closes the window, the page stays until the main process has asked everybody. */
+/** When the user or the page closes the window, the page stays until the main process has asked everybody. */
 export function holdClosing(ipc: PageIpc): void {
+  window.close = () => ipc.send('shell:close')
   let isNavigating = false
   addEventListener('shell:navigate', () => (isNavigating = true))
   navigation.addEventListener('navigate', ({ destination }) => {

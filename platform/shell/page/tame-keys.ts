@@ -5,14 +5,16 @@ import type { PageIpc } from './connect-page.ts'
  * that edit text. What the page leaves over goes to the application's menu.
  */
 export function tameKeys(ipc: PageIpc): void {
-  const editingKeys = /^(a|c|v|x|y|z|Insert|Delete|Backspace|Home|End|Enter|Arrow(Left|Right|Up|Down))$/i
+  const editingLetters = /^[acvxy]$/i // With Shift they are Chromium's commands, such as its developer tools.
+  const editingKeys = /^(z|Insert|Delete|Backspace|Home|End|Enter|Arrow(Left|Right|Up|Down))$/i
   const modifiers = /^(Control|Alt|AltGraph|Shift|Meta)$/
   addEventListener('keydown', (event) => {
     const { key, code, ctrlKey, altKey, shiftKey, metaKey, defaultPrevented } = event
     const isCommand = ctrlKey || metaKey || altKey || /^F\d+$/.test(key) || /^Browser/.test(key)
     if (defaultPrevented || !isCommand || modifiers.test(key) || event.getModifierState('AltGraph')) return
     ipc.send('shell:key', { key, code, ctrlKey, altKey, shiftKey, metaKey })
-    if (!ctrlKey || altKey || !editingKeys.test(key)) event.preventDefault()
+    const isEditing = editingKeys.test(key) || (editingLetters.test(key) && !shiftKey)
+    if (!ctrlKey || altKey || !isEditing) event.preventDefault()
   })
   addEventListener(
     'wheel',

@@ -13,10 +13,12 @@ export class Screen extends EventEmitter<{
   'display-removed': [event: object, display: Display]
   'display-metrics-changed': [event: object, display: Display, changedMetrics: string[]]
 }> {
+  #x: XDisplay | undefined
   #displays: Display[] = []
   #pointer: Point = { x: 0, y: 0 }
 
   async connect(x: XDisplay): Promise<void> {
+    this.#x = x
     const { PropertyChange, StructureNotify } = x.client.eventMask
     const workArea = x.atom('_NET_WORKAREA')
     x.watch(x.root, PropertyChange! | StructureNotify!, ({ name, atom }) => {
@@ -41,8 +43,17 @@ export class Screen extends EventEmitter<{
     return matchingDisplay(area, this.#displays)
   }
 
+  /** Where the pointer was last moved to. The display sends no notice when a program sets its place. */
   getCursorScreenPoint(): Point {
     return { ...this.#pointer }
+  }
+
+  /** Asks the display where the pointer is now. */
+  async readCursorScreenPoint(): Promise<Point> {
+    const { client, root } = this.#x!
+    const { rootX, rootY } = await ask<{ rootX: number; rootY: number }>((answer) => client.QueryPointer(root, answer))
+    this.#pointer = { x: rootX, y: rootY }
+    return this.getCursorScreenPoint()
   }
 
   async #readDisplays(x: XDisplay): Promise<void> {
@@ -69,9 +80,8 @@ export class Screen extends EventEmitter<{
     const read = async () => {
       if (isAsking) return
       isAsking = true
-      const found = await ask<{ rootX: number; rootY: number }>((answer) => x.client.QueryPointer(x.root, answer))
+      await this.readCursorScreenPoint()
       isAsking = false
-      this.#pointer = { x: found.rootX, y: found.rootY }
     }
     xinput.XISelectEvents(x.root, { deviceId: xinput.AllMasterDevices, mask: xinput.EventMask.RawMotion })
     x.client.on('event', ({ name }) => {

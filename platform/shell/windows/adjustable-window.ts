@@ -92,8 +92,8 @@ export class AdjustableWindow extends DesktopWindow {
     this.change((window) => window.raise())
   }
 
-  moveAbove(mediaSourceId: string): void {
-    this.change((window) => window.raise(Number(mediaSourceId.split(':')[1])))
+  async moveAbove(mediaSourceId: string): Promise<void> {
+    await this.change((window) => window.stackAbove(Number(mediaSourceId.split(':')[1])))
   }
 
   getOpacity(): number {

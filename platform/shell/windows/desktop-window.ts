@@ -114,8 +114,8 @@ export class DesktopWindow extends EventEmitter {
   }
 
   /** Carries a setting out, if the window is there already; if not, it appears with it. */
-  protected change(order: (window: XWindow) => void): void {
-    if (this.#window) order(this.#window)
+  protected change<Result>(order: (window: XWindow) => Result): Result | undefined {
+    return this.#window && order(this.#window)
   }
 
   /** Makes the window and answers its page. */

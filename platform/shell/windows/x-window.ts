@@ -2,14 +2,15 @@ import { EventEmitter } from 'node:events'
 import type { Rectangle } from 'electron'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
+import { raise, stackAbove } from './stacking.ts'
 import type { WindowSettings } from './window-settings.ts'
+import { WindowShapes } from './window-shapes.ts'
 
 const noDecorations = [2, 0, 0, 0, 0]
 const acceptsInput = 1
 const fromPager = 2
 const staticGravity = 10
 const allFourValues = 0xf00
-const above = 0
 const unmapped = 0
 
 type Property = { type: AtomName; value: string | readonly number[] }
@@ -20,12 +21,16 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   readonly #x: XDisplay
   /** What the engine would write over. */
   readonly #properties = new Map<AtomName, Property>()
+  readonly #shapes: WindowShapes
   readonly #endWatch: () => void
 
   constructor(x: XDisplay, id: number) {
     super()
     this.#x = x
     this.id = id
+    this.#shapes = new WindowShapes(x, id)
+    // A window manager may follow changes of the input shape without reading the one that a new window has.
+    this.on('appeared', () => this.#shapes.applyInputShape())
     const { PropertyChange, StructureNotify } = x.client.eventMask
     this.#endWatch = x.watch(id, PropertyChange! | StructureNotify!, (event) => void this.#hear(event))
     // On a busy machine the window appears before anyone listens.
@@ -90,14 +95,13 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.setNumbers(this.id, '_COMPTON_SHADOW', 'CARDINAL', [Number(hasShadow)])
   }
 
-  /** An empty input region lets the pointer reach what lies below. */
   setClickThrough(isOn: boolean): void {
-    this.#setShape('Input', isOn ? [] : undefined)
+    this.#shapes.setClickThrough(isOn)
   }
 
   /** Only these parts are there, to the eye and to the pointer; without any, the whole window is. */
   setShape(parts: readonly Rectangle[]): void {
-    for (const kind of ['Bounding', 'Input'] as const) this.#setShape(kind, parts.length > 0 ? parts : undefined)
+    this.#shapes.setOutline(parts)
   }
 
   moveResize({ x, y, width, height }: Rectangle): void {
@@ -105,9 +109,12 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.tellWindowManager(this.id, '_NET_MOVERESIZE_WINDOW', [values, x, y, width, height])
   }
 
-  /** To the top of its level, or just above another window. */
-  raise(over = 0): void {
-    this.#x.tellWindowManager(this.id, '_NET_RESTACK_WINDOW', [fromPager, over, above])
+  raise(): void {
+    raise(this.#x, this.id)
+  }
+
+  stackAbove(sibling: number): Promise<void> {
+    return stackAbove(this.#x, this.id, sibling)
   }
 
   activate(): void {
@@ -153,21 +160,15 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.removeAllListeners()
   }
 
-  #setShape(kind: 'Bounding' | 'Input', parts: readonly Rectangle[] | undefined): void {
-    const { shape } = this.#x.extensions
-    if (!parts) return shape.Mask(shape.Op.Set, shape.Kind[kind], this.id, 0, 0, 0)
-    const rectangles = parts.map(({ x, y, width, height }) => [x, y, width, height])
-    shape.Rectangles(shape.Op.Set, shape.Kind[kind], this.id, 0, 0, rectangles)
-  }
-
   #keep(name: AtomName, property: Property): void {
     this.#properties.set(name, property)
     this.#x.setProperty(this.id, name, property.type, property.value)
   }
 
-  async #hear({ name, atom }: X11Event): Promise<void> {
+  async #hear({ name, atom, kind }: X11Event): Promise<void> {
     if (name === 'DestroyNotify') this.end()
     else if (name === 'MapNotify') this.emit('appeared')
+    else if (name === 'ShapeNotify') this.#shapes.onShapeNotify(kind)
     else if (name === 'ConfigureNotify') await this.readBounds()
     else if (name !== 'PropertyNotify') return
     else if (atom === this.#x.atom('_NET_WM_STATE')) {

@@ -1,0 +1,43 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { XDisplay } from '../x11/x-display.ts'
+
+const fromPager = 2
+const above = 0
+const windowManagerLimitMs = 1000
+
+let lastMove = Promise.resolve()
+
+/** Raises a window to the top of its level. */
+export function raise(x: XDisplay, window: number): void {
+  x.tellWindowManager(window, '_NET_RESTACK_WINDOW', [fromPager, 0, above])
+}
+
+/**
+ * Puts a window directly above another. Some window managers ignore the sibling of a request, so this raises the
+ * windows that belong higher, in their order. Moves take turns, because each starts from the result of the last.
+ */
+export function stackAbove(x: XDisplay, window: number, sibling: number): Promise<void> {
+  lastMove = lastMove.then(async () => {
+    await windowManagerCaughtUp(x)
+    const bottomToTop = await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')
+    if (!bottomToTop.includes(sibling) || !bottomToTop.includes(window)) return
+    const higher = bottomToTop.slice(bottomToTop.indexOf(sibling) + 1)
+    if (higher[0] === window) return
+    if (!higher.includes(window)) raise(x, window)
+    for (const other of higher) if (other !== window) raise(x, other)
+  })
+  return lastMove
+}
+
+/** Resolves when the window manager has handled all earlier requests: it is asked to resize a hidden window after them. */
+async function windowManagerCaughtUp(x: XDisplay): Promise<void> {
+  const { client, root } = x
+  const probe = client.AllocID()
+  const { promise: resized, resolve } = Promise.withResolvers<unknown>()
+  client.CreateWindow(probe, root, 0, 0, 1, 1)
+  const endWatch = x.watch(probe, client.eventMask.StructureNotify!, resolve)
+  client.ConfigureWindow(probe, { width: 2 })
+  await Promise.race([resized, sleep(windowManagerLimitMs, undefined, { ref: false })])
+  endWatch()
+  client.DestroyWindow(probe)
+}

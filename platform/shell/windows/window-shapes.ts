@@ -1,0 +1,53 @@
+import type { Rectangle } from 'electron'
+import type { XDisplay } from '../x11/x-display.ts'
+
+/** Where a window is seen and where it takes the pointer. Chromium resets the latter whenever it lays the window out. */
+export class WindowShapes {
+  readonly #shape: X11Extension
+  readonly #window: number
+  #outline: readonly Rectangle[] | undefined
+  #isClickThrough = false
+  /** How many notices of our own changes of the input shape are still to come. */
+  #ownNotices = 0
+
+  constructor(x: XDisplay, window: number) {
+    this.#shape = x.extensions.shape
+    this.#window = window
+    this.#shape.SelectInput(window, 1)
+  }
+
+  setOutline(parts: readonly Rectangle[]): void {
+    this.#outline = parts.length > 0 ? parts : undefined
+    this.#set('Bounding', this.#outline)
+    this.applyInputShape()
+  }
+
+  setClickThrough(isOn: boolean): void {
+    this.#isClickThrough = isOn
+    this.applyInputShape()
+  }
+
+  applyInputShape(): void {
+    if (this.#inputShape) this.#ownNotices++
+    this.#set('Input', this.#inputShape)
+  }
+
+  /** Restores the input shape when another client has changed it. */
+  onShapeNotify(kind: number): void {
+    if (kind !== this.#shape.Kind.Input) return
+    if (this.#ownNotices > 0) this.#ownNotices--
+    else if (this.#inputShape) this.applyInputShape()
+  }
+
+  /** An empty shape lets the pointer reach what lies below; without a shape the whole window takes it. */
+  get #inputShape(): readonly Rectangle[] | undefined {
+    return this.#isClickThrough ? [] : this.#outline
+  }
+
+  #set(kind: 'Bounding' | 'Input', parts: readonly Rectangle[] | undefined): void {
+    const shape = this.#shape
+    if (!parts) return shape.Mask(shape.Op.Set, shape.Kind[kind], this.#window, 0, 0, 0)
+    const rectangles = parts.map(({ x, y, width, height }) => [x, y, width, height])
+    shape.Rectangles(shape.Op.Set, shape.Kind[kind], this.#window, 0, 0, rectangles)
+  }
+}
