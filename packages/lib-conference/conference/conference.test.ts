@@ -68,8 +68,15 @@ test('a leave that hangs ends after five seconds', async () => {
 test('messages carry the endpoint that sent them, and only messages are passed on', async () => {
   await conference.join()
   const sender = { getId: () => 'her' } as Participant
-  const msgPayload = { event: 'PING' }
-  for (const message of [{ from: 'him', msgPayload }, { event: 'OTHER' }, { msgPayload: null }, null, 'text', 5]) {
+  const msgPayload = { event: 'PING', id: 1, date1: 5 }
+  for (const message of [
+    { from: 'him', msgPayload },
+    { msgPayload: { event: 'PING' } },
+    { msgPayload: null },
+    null,
+    'text',
+    5,
+  ]) {
     room.fire('conference.endpoint_message_received', sender, message)
   }
   expect(main.receiveFromDataChannel.mock.calls).toEqual([[{ from: 'her', msgPayload }]])

@@ -137,7 +137,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
 
   /** Asks the sharer to share again. */
   notifyStreamPublishFailed(endpointId: string): void {
-    this.sendDataChannelMessage(endpointId, { event: DataChannelEvent.STREAM_PUBLISH_FAILED } as PeerMessage)
+    this.sendDataChannelMessage(endpointId, { event: DataChannelEvent.STREAM_PUBLISH_FAILED })
   }
 
   registerMuteChangeListener(handler: (track: Track) => void): void {

@@ -1,4 +1,4 @@
-import type { PeerMessageEnvelope } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { parsePeerEnvelope } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { routeChatMessage } from '../chat/route-chat-message.ts'
 import type { TrackedListeners } from '../library/tracked-listeners.ts'
@@ -9,13 +9,9 @@ export function listenToConference(conference: Conference, listeners: TrackedLis
   const { devices, jitsiConference, logger, transcription } = conference
 
   listeners.add(jitsiConference, 'conference.endpoint_message_received', (sender, message) => {
-    const { event, msgPayload } = (message ?? {}) as { event?: unknown; msgPayload?: { event?: unknown } | null }
-    if (event === 'SPEECH') logTranscript(message as Speech)
-    else if (msgPayload?.event !== undefined) {
-      // The sender is who sent it, whatever the envelope says.
-      const envelope = { ...(message as PeerMessageEnvelope), from: sender.getId() }
-      conference.tellMain((main) => main.receiveFromDataChannel(envelope))
-    }
+    if ((message as { event?: unknown } | null)?.event === 'SPEECH') return logTranscript(message as Speech)
+    const envelope = parsePeerEnvelope(message, sender.getId())
+    if (envelope) conference.tellMain((main) => main.receiveFromDataChannel(envelope))
   })
   listeners.add(jitsiConference, 'conference.messageReceived', (senderId, text, deliveryStamp, _nickname, ...rest) => {
     const [isGuest, messageId] = rest

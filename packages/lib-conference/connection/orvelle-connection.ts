@@ -1,5 +1,5 @@
 import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { stunServers } from '@orvelle/lib-ipc/settings/stun-servers.ts'
 import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
@@ -17,11 +17,6 @@ import { loadConfigJs } from './load-config-js.ts'
 const ConferenceConnectionState = { INIT: 0, CONNECTING: 1, CONNECTED: 2, DISCONNECTED: 3, INTERRUPTED: 4 } as const
 
 const leaveLimitMs = 5000
-
-const stunServers = () => {
-  const addresses = installation().settings.stunServers.split(' ').filter(Boolean)
-  return addresses.map((urls) => ({ urls }))
-}
 
 /** How an opening ends that was given up meanwhile. */
 export const connectingTerminated = 'Connection was terminated while connecting'

@@ -25,6 +25,10 @@ export class RequestDurations {
   begin(channel: string, propKey: string): End | undefined {
     if (!this.#isWanted) return undefined
     const start = Date.now()
-    return () => this.#transport.send(undefined, timingsChannel, 'addTiming', channel, propKey, Date.now() - start)
+    return () => this.report(channel, propKey, Date.now() - start)
+  }
+
+  report(channel: string, key: string, durationMs: number): void {
+    if (this.#isWanted) this.#transport.send(undefined, timingsChannel, 'addTiming', channel, key, durationMs)
   }
 }

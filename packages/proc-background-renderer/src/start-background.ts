@@ -9,7 +9,6 @@ import {
 import { jitsiBackendClient } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import { jitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { localStorageService } from '@orvelle/lib-ipc/contracts/local-storage.ts'
-import { main, type Main } from '@orvelle/lib-ipc/contracts/main.ts'
 import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
 import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
@@ -26,6 +25,7 @@ import { ScreenBounds } from './display/screen-bounds.ts'
 import { startingDisplay } from './display/starting-display.ts'
 import { FrontendController } from './frontend/frontend-controller.ts'
 import { quitApplication } from './quit-application.ts'
+import { serveSession } from './session/serve-session.ts'
 import { startOptions } from './start-options.ts'
 import { AnalyticsService } from './telemetry/analytics-service.ts'
 
@@ -46,16 +46,16 @@ export async function startBackground(): Promise<void> {
   registry.add('main', ownId)
   registry.add('db', ownId)
 
-  startCloudServices(options)
+  const { cloud, configuration } = startCloudServices(options)
   registerProxy(analytics, new AnalyticsService(installation().settings.analyticsToken))
   registerProxy(featureFlags, FeatureFlagsService.instance())
   registerProxy(localStorageService, localStorage)
   registerProxy(websocketFactory, new WebSocketProxyFactory())
   const conferences = new JitsiBackendFacade(jitsiBackendClient())
   registerProxy(jitsiFacade, conferences)
-  registerProxy<Pick<Main, 'healthCheck'>>(main, { healthCheck: () => true })
 
   const frontend = new FrontendController(screenBounds)
+  serveSession({ conferences, cloud, configuration, screenBounds, frontend })
   createProxy(desktopAppService).once('before-quit', () => void quitApplication(frontend, conferences))
   registerProxy<Pick<Frontend, keyof Frontend & keyof FrontendController>>(frontendController, frontend)
   await frontend.openMainMenu()

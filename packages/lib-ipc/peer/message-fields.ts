@@ -1,0 +1,76 @@
+import { clamp } from 'es-toolkit'
+import * as v from 'valibot'
+import type { Drawing, DrawingPointUpdate } from '../contracts/types/drawings.ts'
+import { SurfaceType, type TerminalSize, type WindowData, WindowSubrole } from '../contracts/types/surfaces.ts'
+import { FileTransferConstants } from '../helpers/file-transfer-constants.ts'
+
+const { CHUNK_SIZE, MAX_FILE_SIZE } = FileTransferConstants
+
+export const finite = v.pipe(v.number(), v.finite())
+export const integer = v.pipe(v.number(), v.safeInteger())
+const between = (min: number, max: number, number: v.GenericSchema<number> = integer) =>
+  v.pipe(number, v.minValue(min), v.maxValue(max))
+
+/** A drag may leave the surface, so a value outside 0 to 1 is clamped, not refused. */
+export const fraction = v.pipe(
+  finite,
+  v.transform((value) => clamp(value, 0, 1)),
+)
+export const point = v.object({ x: finite, y: finite })
+/** A pointer position in fractions of a surface. */
+export const position = v.object({ x: fraction, y: fraction })
+
+const counter = between(0, 2 ** 31)
+
+export const drawing: v.GenericSchema<Drawing> = v.object({
+  clock: counter,
+  surfaceType: v.enum(SurfaceType),
+  authorId: v.string(),
+  receiverId: v.string(),
+  colorId: integer,
+  path: v.array(point),
+})
+
+export const drawingPointUpdate: v.GenericSchema<DrawingPointUpdate> = v.object({
+  drawingId: counter,
+  authorId: v.string(),
+  receiverId: v.string(),
+  pointId: counter,
+  point,
+})
+
+const pixels = between(1, 16_384, finite)
+const usableSize: v.GenericSchema<TerminalSize> = v.object({
+  width: pixels,
+  height: pixels,
+  cols: between(2, 1000),
+  rows: between(1, 500),
+})
+/** A size out of range counts as absent; the rest of the message still applies. */
+export const terminalSize = v.fallback(v.optional(usableSize), undefined)
+
+/** The address ends at the system's URL handler, so any other scheme counts as no address. */
+const webAddress = v.pipe(
+  v.string(),
+  v.check((address) => ['http:', 'https:'].includes(URL.parse(address)?.protocol ?? '')),
+)
+
+export const windowData: v.GenericSchema<unknown, WindowData> = v.object({
+  ...v.entriesFromList(['id', 'spaceId', 'pid'], integer),
+  ...v.entriesFromList(['x', 'y', 'w', 'h', 'order', 'menuBars'], finite),
+  ...v.entriesFromList(['owner', 'title', 'nativeSubrole'], v.string()),
+  ...v.entriesFromList(['fullscreen', 'missionControl', 'orvelle', 'mainWindow'], v.boolean()),
+  ...v.entriesFromList(['visible', 'mainShareBox', 'removed'], v.optional(v.boolean())),
+  scaleFactor: v.optional(v.pipe(finite, v.gtValue(0))),
+  subrole: v.enum(WindowSubrole),
+  browserUrl: v.fallback(v.optional(webAddress), undefined),
+  surfaceType: v.optional(v.enum(SurfaceType), SurfaceType.WINDOW),
+  /** Empty when the sharer sent none. */
+  canonicalId: v.optional(v.string(), ''),
+})
+
+export const fileDescription = {
+  ...v.entriesFromList(['fileId', 'fileName', 'fileType', 'senderId', 'senderName', 'messageId'], v.string()),
+  fileSize: between(0, MAX_FILE_SIZE),
+  totalChunks: between(0, MAX_FILE_SIZE / CHUNK_SIZE),
+}

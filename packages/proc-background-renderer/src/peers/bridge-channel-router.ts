@@ -1,0 +1,92 @@
+import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { MessageRoute, routeOf } from '@orvelle/lib-ipc/peer/message-route.ts'
+import { parsePeerEnvelope, type PeerMessage, type PeerMessageEnvelope } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { DirectDataChannel } from './direct-data-channel.ts'
+import type { Peer } from './peer.ts'
+
+const logger = rootLogger.namespace('bridge-channel-router')
+const maxAttempts = 5
+const attemptSpacingMs = 5000
+/** The member may have dropped our offer, and then never answers it. */
+const openingLimitMs = 15_000
+
+export type Bridge = Pick<JitsiFacade, 'send'>
+
+/** Sends to one member: over a direct channel while one is open, and over the bridge otherwise. */
+export class BridgeChannelRouter {
+  readonly #member: Omit<Peer, 'send'>
+  readonly #bridge: Bridge
+  readonly #onMessage: (envelope: PeerMessageEnvelope) => void
+  #channel?: DirectDataChannel
+  /** Counted since a channel was last open. */
+  #attempts = 0
+  #lastAttemptAt = -Infinity
+
+  constructor(member: Omit<Peer, 'send'>, bridge: Bridge, onMessage: (envelope: PeerMessageEnvelope) => void) {
+    this.#member = member
+    this.#bridge = bridge
+    this.#onMessage = onMessage
+  }
+
+  /** The direct channel, open or still negotiating. */
+  get channel(): DirectDataChannel | undefined {
+    return this.#channel
+  }
+
+  readonly send = (message: PeerMessage, route = routeOf(message)): void => {
+    const { scope, user } = this.#member
+    if (scope.hasEnded) return
+    if (route === MessageRoute.ANY && this.#channel?.isOpen) {
+      const envelope = { from: 'OVDC', to: user.avJid, timestamp: Date.now(), msgPayload: message }
+      if (this.#channel.send(JSON.stringify(envelope))) return
+      logger.info('Failed to send message P2P. Falling back to bridgeChannel.', { jid: user.jid, uid: user.uid })
+    }
+    this.#bridge.send(message, user).catch((error: unknown) => {
+      if (!scope.hasEnded) logger.warn(`Failed to send ${message.event} over the bridge: ${error}`, { jid: user.jid })
+    })
+  }
+
+  /** Starts an attempt at a direct channel, unless there is one or the attempts are used up or too close. */
+  createOrvelleDataChannel(): void {
+    if (this.#channel || this.#attempts >= maxAttempts) return
+    if (performance.now() - this.#lastAttemptAt <= attemptSpacingMs) return
+    this.#attempts++
+    this.#lastAttemptAt = performance.now()
+
+    const { user, localUser } = this.#member
+    const attempt = this.#member.scope.child()
+    attempt.add(() => (this.#channel = undefined))
+    const cancelLimit = attempt.after(openingLimitMs, () => attempt.end())
+    try {
+      this.#channel = new DirectDataChannel(attempt, {
+        user,
+        polite: localUser.colorId < user.colorId,
+        signal: this.send,
+        onOpen: () => {
+          cancelLimit()
+          this.#attempts = 0
+        },
+        onMessage: (text) => this.#receive(text),
+      })
+    } catch (error) {
+      logger.error(`Failed to create data channel: ${error}`, { jid: user.jid, uid: user.uid })
+      attempt.end()
+    }
+  }
+
+  #receive(text: string): void {
+    const { jid, uid } = this.#member.user
+    try {
+      const envelope = parsePeerEnvelope(JSON.parse(text), jid)
+      if (envelope) this.#onMessage(envelope)
+    } catch (error) {
+      // A syntax error quotes the text, which may hold keystrokes.
+      logger.error('Message handler threw an error', {
+        uid,
+        jid,
+        error: error instanceof SyntaxError ? error.name : error,
+      })
+    }
+  }
+}

@@ -1,0 +1,21 @@
+import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import type { FeatureHandlers } from './peer-channel.ts'
+import type { Peer } from './peer.ts'
+
+/** What the features keep for one member. Each part ends with the peer's scope. */
+export interface PeerParts {
+  handlers: Partial<FeatureHandlers>
+}
+
+export interface PeerFeatures {
+  following: { requestToFollow(user: SessionUser): void }
+}
+
+/** Creates the features' parts for a member who has joined, and says which part handles which message. */
+export function composePeer(peer: Peer, features: PeerFeatures): PeerParts {
+  return {
+    handlers: {
+      REQUEST_FOLLOW: () => features.following.requestToFollow(peer.user),
+    },
+  }
+}

@@ -1,0 +1,56 @@
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { PeerHandlers, PeerMessage, PeerMessageEnvelope } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
+import { type Bridge, BridgeChannelRouter } from './bridge-channel-router.ts'
+import type { Peer } from './peer.ts'
+import { Pings } from './pings.ts'
+
+const logger = rootLogger.namespace('message-handler')
+
+type ChannelHandlers = Pick<PeerHandlers, 'PING' | 'DATA_CHANNEL_DESCRIPTION_EVENT' | 'DATA_CHANNEL_CANDIATE_EVENT'>
+/** The handlers of all kinds that the channel doesn't handle itself. */
+export type FeatureHandlers = Omit<PeerHandlers, keyof ChannelHandlers>
+
+/** The messages to and from one member, whichever route they take. */
+export class PeerChannel {
+  readonly peer: Peer
+  readonly pings: Pings
+  readonly #router: BridgeChannelRouter
+  #handlers: Partial<PeerHandlers> = {
+    PING: (ping) => this.pings.receive(ping),
+    DATA_CHANNEL_DESCRIPTION_EVENT: (message) => this.#router.channel?.handleRemoteDescription(message),
+    DATA_CHANNEL_CANDIATE_EVENT: (message) => this.#router.channel?.handleRemoteCandidate(message),
+  } satisfies ChannelHandlers
+
+  constructor(member: Omit<Peer, 'send'>, bridge: Bridge) {
+    this.#router = new BridgeChannelRouter(member, bridge, (envelope) => this.receive(envelope))
+    this.peer = { ...member, send: this.#router.send }
+    this.pings = new Pings(this.peer)
+  }
+
+  addHandlers(handlers: Partial<FeatureHandlers>): void {
+    this.#handlers = { ...this.#handlers, ...handlers }
+  }
+
+  /** Starts the handler at once, so messages are handled in order of arrival, and doesn't wait for it. */
+  receive({ msgPayload, timestamp }: PeerMessageEnvelope): void {
+    const transitMs = timestamp === undefined ? undefined : Date.now() - timestamp
+    // This comes first, because an offer needs the channel that it may be the cause of.
+    this.#router.createOrvelleDataChannel()
+    this.#dispatch(msgPayload).catch((error: unknown) => {
+      logger.error('Error receiving data channel message', {
+        jid: this.peer.user.jid,
+        messageType: msgPayload.event,
+        [errorTrackingKey]: error,
+      })
+    })
+    if (transitMs !== undefined) ownTransport().durations.report('datachannel', msgPayload.event, transitMs)
+  }
+
+  async #dispatch(message: PeerMessage): Promise<void> {
+    // The compiler can't see that the handler under a kind takes the message of that kind.
+    const handlers = this.#handlers as Partial<Record<string, (message: PeerMessage) => unknown>>
+    await handlers[message.event]?.(message)
+  }
+}

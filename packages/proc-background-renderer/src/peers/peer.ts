@@ -1,0 +1,15 @@
+import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import type { MessageRoute } from '@orvelle/lib-ipc/peer/message-route.ts'
+import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
+
+/** One remote member of the running session, as the features see it. */
+export interface Peer {
+  /** Ends when the member leaves or the session ends. */
+  readonly scope: Scope
+  readonly user: SessionUser
+  /** The session's own record of the local user, which it updates in place. */
+  readonly localUser: SessionUser
+  /** Sends without waiting; a failure is logged. The route defaults to that of the message's kind. */
+  send(message: PeerMessage, route?: MessageRoute): void
+}

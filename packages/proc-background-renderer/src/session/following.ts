@@ -1,0 +1,58 @@
+import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
+import type { SessionEvents } from './session-events.ts'
+import type { Sessions } from './sessions.ts'
+
+const logger = rootLogger.namespace('session-api')
+
+/** The member whose windows the local user follows, if any. */
+export class Following {
+  readonly #sessions: Pick<Sessions, 'current'>
+  readonly #events: SessionEvents
+
+  constructor(sessions: Pick<Sessions, 'current'>, events: SessionEvents) {
+    this.#sessions = sessions
+    this.#events = events
+  }
+
+  getFollowingDeviceId(): string | null {
+    return this.#sessions.current?.followingDeviceId ?? null
+  }
+
+  getFollowingUser(): SessionUser | null {
+    return this.#sessions.current?.remoteUsers.find((user) => this.isFollowing(user)) ?? null
+  }
+
+  isFollowing({ deviceId }: SessionUser): boolean {
+    return deviceId === this.getFollowingDeviceId()
+  }
+
+  setFollowing({ deviceId }: SessionUser): void {
+    this.#follow(deviceId)
+  }
+
+  clearFollowing(): void {
+    this.#follow(null)
+  }
+
+  /** A member asks to be followed; the user agrees by clicking the notification. */
+  requestToFollow(user: SessionUser): void {
+    logger.info('Received a request to follow user', { jid: user.jid })
+    if (!FeatureFlagsService.instance().getFeatureFlag('follow_mode')) {
+      return logger.info('Follow mode is disabled, ignoring request')
+    }
+    if (this.isFollowing(user)) return logger.info('Already following user')
+    const notification = new Notification('Follow Request', { body: `${user.name} requested you to follow them` })
+    notification.addEventListener('click', () => this.setFollowing(user), {
+      signal: this.#sessions.current?.scope.signal,
+    })
+  }
+
+  #follow(deviceId: string | null): void {
+    const session = this.#sessions.current
+    if (!session) return
+    session.followingDeviceId = deviceId
+    this.#events.emit('following-changed', deviceId)
+  }
+}

@@ -1,0 +1,19 @@
+import { qualityThresholds } from '@orvelle/lib-conference/quality/call-quality-scores.ts'
+import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
+import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { CallQualityService } from '../conference/call-quality-service.ts'
+import type { SessionEvents } from './session-events.ts'
+
+/** Rates the call until the scope ends, and passes each change on to the session API's subscribers. */
+export async function monitorCallQuality(
+  scope: Scope,
+  jitsiBackend: Pick<JitsiFacade, 'subscribeToLocalStats'>,
+  events: SessionEvents,
+): Promise<void> {
+  const monitor = new CallQualityService({ thresholds: qualityThresholds, jitsiBackend })
+  for (const event of ['ANY_PART', 'OVERALL_QUALITY'] as const) {
+    scope.on(monitor, event, (quality) => events.emit(event, quality))
+  }
+  scope.add(() => monitor.stopMonitoringQuality())
+  await monitor.startMonitoringQuality()
+}
