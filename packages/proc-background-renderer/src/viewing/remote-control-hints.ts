@@ -1,0 +1,67 @@
+import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import { type RemoteControlHint, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { pointInRect, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { minBy } from 'es-toolkit'
+import type { PairWindow } from './pair-window.ts'
+
+const controlHintMs = 1700
+const viewHintMs = 2500
+
+interface HintedSurface {
+  readonly mode: WindowMode
+  readonly window?: Pick<PairWindow, 'nativeId' | 'mediaSourceId' | 'bounds'>
+}
+
+/** Decides when the hint that says whether remote control is on shows, and over which pair window. */
+export class RemoteControlHints {
+  readonly #updateHint: (hint: RemoteControlHint) => void
+  readonly #localWindows: () => readonly WindowData[]
+  /** The surface under the pointer. */
+  #tracked: HintedSurface | undefined
+
+  constructor(updateHint: (hint: RemoteControlHint) => void, localWindows: () => readonly WindowData[]) {
+    this.#updateHint = updateHint
+    this.#localWindows = localWindows
+  }
+
+  mouseEntered(surface: HintedSurface): void {
+    if (surface === this.#tracked) return
+    if (this.#tracked) this.#hide()
+    this.#tracked = surface
+    if (surface.mode !== WindowMode.DRAW) this.#show(surface)
+  }
+
+  modeChanged(surface: HintedSurface): void {
+    if (surface !== this.#tracked) return
+    if (surface.mode === WindowMode.DRAW) this.#hide()
+    else this.#show(surface)
+  }
+
+  onMousePositionChanged(point: Point): void {
+    if (!this.#tracked) return
+    const under = this.#localWindows().filter((local) => local.visible !== false && pointInRect(toRect(local), point))
+    if (minBy(under, ({ order }) => order)?.id !== this.#tracked.window?.nativeId) this.close(this.#tracked)
+  }
+
+  close(surface: HintedSurface): void {
+    if (surface !== this.#tracked) return
+    this.#tracked = undefined
+    this.#hide()
+  }
+
+  #show({ mode, window }: HintedSurface): void {
+    const remoteControlEnabled = mode === WindowMode.CONTROL
+    this.#updateHint({
+      id: window?.nativeId ?? 0,
+      mediaSourceId: window?.mediaSourceId,
+      remoteControlEnabled,
+      bounds: window?.bounds ?? null,
+      visible: true,
+      timeout: remoteControlEnabled ? controlHintMs : viewHintMs,
+    })
+  }
+
+  #hide(): void {
+    this.#updateHint({ id: 0, bounds: null, visible: false, timeout: null })
+  }
+}

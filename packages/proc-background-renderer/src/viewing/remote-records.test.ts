@@ -1,0 +1,30 @@
+import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
+import { expect, test } from 'vitest'
+import { appNameOf, remoteRecords } from './remote-records.ts'
+
+test.each([
+  ['ann', 'ann:window:7', 'ann:window:7'],
+  ['ann', 'bob:window:7', 'ann:window:7'],
+  ['ann', '', 'ann:window:7'],
+  ['unknown', 'bob:window:7', 'bob:window:7'],
+  ['unknown', 'me:window:7', 'unknown:window:7'],
+  ['unknown', '', 'unknown:window:7'],
+])('from the device %s the id %j becomes %s', (sharer, canonicalId, expected) => {
+  const [record] = remoteRecords({ positions: [makeWindow(7, { canonicalId })], locked: false }, { sharer, local: 'me' })
+  expect(record?.canonicalId).toBe(expected)
+})
+
+test('a display takes the place of the windows, at its logical size', () => {
+  const shared = { positions: [makeWindow(7)], sharedDisplay: makeWindow(1, { w: 3000, h: 1500, scaleFactor: 1.5 }) }
+  expect(remoteRecords({ ...shared, locked: false }, { sharer: 'ann', local: 'me' })).toMatchObject([
+    { w: 2000, h: 1000, surfaceType: 'display', canonicalId: 'ann:display:1' },
+  ])
+})
+
+test.each([
+  ['C:\\Programs\\myEditor.x64.exe', 'MyEditor'],
+  ['/usr/bin/xterm', 'Xterm'],
+  ['/opt/.hidden', '/opt/.hidden'],
+])('the program %s is called %s', (owner, expected) => {
+  expect(appNameOf(makeWindow(1, { owner }))).toBe(expected)
+})

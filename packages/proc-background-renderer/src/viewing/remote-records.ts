@@ -1,0 +1,32 @@
+import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
+
+type Shared = Pick<PeerMessage<'WINDOW_BOUNDS_EVENT'>, 'positions' | 'sharedDisplay' | 'locked'>
+type Devices = { sharer: string; local: string }
+
+/** What a member's bounds message asks us to show, with sizes in the sharer's logical pixels. */
+export function remoteRecords({ positions, sharedDisplay, locked }: Shared, devices: Devices): WindowData[] {
+  if (locked) return []
+  const records = sharedDisplay ? [{ ...sharedDisplay, surfaceType: SurfaceType.DISPLAY }] : positions
+  return records
+    .filter(({ removed }) => !removed)
+    .map((record) => {
+      const scale = record.scaleFactor || 1
+      return { ...record, w: record.w / scale, h: record.h / scale, canonicalId: ownCanonicalId(record, devices) }
+    })
+}
+
+/** A member can name only its own surfaces; another id would take that surface's place on the overlay. */
+function ownCanonicalId({ canonicalId, surfaceType, id }: WindowData, { sharer, local }: Devices): string {
+  const [owner] = canonicalId.split(':')
+  const isOwn = sharer === 'unknown' ? Boolean(owner) && owner !== local : owner === sharer
+  return isOwn ? canonicalId : makeCanonicalId({ owner: sharer, surfaceType, nativeId: id })
+}
+
+/** The name in the pair window's title: "Editor" for "C:\Programs\editor.exe". */
+export function appNameOf({ surfaceType, owner }: WindowData): string {
+  if (surfaceType === SurfaceType.DISPLAY) return 'Entire Display'
+  const name = owner.split(/[/\\]/).at(-1)?.split('.')[0]
+  return name ? name.charAt(0).toUpperCase() + name.slice(1) : owner
+}

@@ -1,0 +1,120 @@
+import { listenToInput } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { type RemoteWindowInfo, type SurfaceType, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { PairWindow } from './pair-window.ts'
+import type { RemoteControlHints } from './remote-control-hints.ts'
+import type { RemoteSurface } from './remote-surface.ts'
+import { type InputContext, SurfaceInput } from './surface-input.ts'
+import type { OpenView, SurfaceView } from './surface-view.ts'
+
+const logger = rootLogger.namespace('shared-window')
+/** Input this soon after opening was aimed at whatever the window now covers. */
+const inputDelayMs = 1000
+
+export interface SurfaceContext extends InputContext {
+  hints: Pick<RemoteControlHints, 'mouseEntered' | 'modeChanged' | 'close'>
+}
+
+/** One window, display or terminal of another member, from its first record until its scope ends. */
+export class Surface implements RemoteSurface {
+  readonly scope: Scope
+  readonly sharer: SessionUser
+  readonly surfaceType: SurfaceType
+  readonly canonicalId: string
+  readonly remoteWindowId: number
+  /** Undefined while the surface opens. */
+  view: SurfaceView | undefined
+  readonly #context: SurfaceContext
+  #record: WindowData
+
+  constructor(scope: Scope, record: WindowData, context: SurfaceContext) {
+    this.scope = scope
+    this.sharer = context.peer.user
+    this.surfaceType = record.surfaceType
+    this.canonicalId = record.canonicalId
+    this.remoteWindowId = record.id
+    this.#context = context
+    this.#record = record
+  }
+
+  get window(): PairWindow | undefined {
+    return this.view?.window
+  }
+
+  get nativeWindowId(): number | undefined {
+    return this.window?.nativeId
+  }
+
+  get bounds(): Bounds | undefined {
+    return this.window?.bounds
+  }
+
+  get isHidden(): boolean {
+    return this.window?.isHidden ?? true
+  }
+
+  get mode(): WindowMode {
+    return this.#context.modes.getMode(this.sharer.deviceId, this.canonicalId)
+  }
+
+  /** The stacking position on the sharer's desktop; lower is nearer the front. */
+  get remoteOrder(): number {
+    return this.#record.order
+  }
+
+  get windowInfo(): RemoteWindowInfo {
+    const { jid, colorId, name } = this.sharer
+    return {
+      localWid: this.nativeWindowId ?? -1,
+      remoteWid: this.remoteWindowId,
+      jid,
+      colorId,
+      userName: name ?? '',
+      remoteControlEnabled: this.mode === WindowMode.CONTROL,
+      browserUrl: this.#record.browserUrl,
+      mode: this.mode,
+    }
+  }
+
+  getWorkArea(bounds: Bounds): Bounds {
+    return this.view?.getWorkArea(bounds) ?? bounds
+  }
+
+  /** Resolves to the pair window, which is still hidden. Rejects if the surface is closed meanwhile. */
+  async open(openView: OpenView, display: OrvelleDisplay, sharerRunsWindows: boolean): Promise<PairWindow> {
+    const { scope } = this
+    const firstRecord = this.#record
+    const view = await scope.wait(openView(scope, firstRecord, display))
+    const { window } = view
+    this.view = view
+    logger.info('Created remote window', { browserWindowId: window.ids.bwId, webContentsId: window.ids.wcId })
+    scope.add(() => logger.info('Closing remote window', { id: this.canonicalId }))
+    if (this.#record !== firstRecord) view.update(this.#record)
+
+    scope.after(inputDelayMs, () => {
+      new SurfaceInput(scope, { surface: this, window, sharerRunsWindows }, this.#context)
+      if (!view.hasModeControls) this.#showHints(window)
+      window.watch().catch((error: unknown) => logger.error('Failed to watch a pair window', { [errorTrackingKey]: error }))
+    })
+    return window
+  }
+
+  update(record: WindowData): void {
+    this.#record = record
+    this.view?.update(record)
+  }
+
+  #showHints(window: PairWindow): void {
+    const { hints, modes } = this.#context
+    this.scope.add(listenToInput(window.ids.wcId, 'onmouseenter', () => hints.mouseEntered(this)))
+    this.scope.on(modes, 'mode-change', (canonicalId) => {
+      if (canonicalId === this.canonicalId) hints.modeChanged(this)
+    })
+    this.scope.add(() => hints.close(this))
+  }
+}

@@ -1,0 +1,80 @@
+import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
+import type { PairWindowNotices } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
+import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
+import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
+import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { pairWindowPlacement } from './pair-window-size.ts'
+import { PairWindow } from './pair-window.ts'
+import { appNameOf } from './remote-records.ts'
+import { SizeFollower } from './size-follower.ts'
+import type { OpenView } from './surface-view.ts'
+import type { WindowModes } from './window-modes.ts'
+
+const logger = rootLogger.namespace('shared-window')
+const creation = createProxy(windowCreationService)
+const windows = createProxy(browserWindowOrvelle)
+
+interface VideoSource {
+  sharer: SessionUser
+  inlineWindowControls: boolean
+  modes: Pick<WindowModes, 'getMode' | 'getSupportedModes'>
+  conferences: Pick<JitsiFacade, 'attachStreamToWindow'>
+}
+
+/** Windows and displays arrive as video, which the capture conference draws into the pair window's frame. */
+export function videoViews({ sharer, inlineWindowControls, modes, conferences }: VideoSource): OpenView {
+  const { jid, deviceId, colorId, name, photo } = sharer
+
+  return async (scope, record, display) => {
+    const { id: wid, canonicalId } = record
+    const { scaleFactor: zoom, workArea } = display
+    const remoteSize = toRect(record)
+    const placement = pairWindowPlacement(display, remoteSize)
+    const bounds = placement.getInitialBounds(remoteSize)
+    const { width: minWidth, height: minHeight } = placement.getMinSize()
+    const options = { bounds, zoom, minWidth, minHeight, ...placement.getAspect(bounds) }
+    const window = await PairWindow.adopt(scope, creation.createWindow('pair-window', options), zoom)
+
+    function notify<Channel extends keyof PairWindowNotices>(channel: Channel, payload: PairWindowNotices[Channel]) {
+      void windows.sendToWebContents(window.ids.wcId, channel, payload)
+    }
+
+    notify('register-ipc', [
+      ownTransport().ownId!,
+      inlineWindowControls,
+      modes.getSupportedModes(deviceId),
+      modes.getMode(deviceId, canonicalId),
+      record.browserUrl ?? null,
+      canonicalId,
+      deviceId,
+      colorId,
+      name,
+      photo,
+      appNameOf(record),
+    ])
+    const onMaximizeChanged = (isMaximized: boolean) => notify('remote-window-maximize-changed', isMaximized)
+    const size = new SizeFollower(scope, window, { bounds, remoteSize, onMaximizeChanged })
+
+    logger.info('Attaching stream to window', { wid, jid })
+    conferences.attachStreamToWindow(jid, wid, window.ids.bwId, colorId, workArea, workArea).catch((error: unknown) => {
+      if (!scope.hasEnded) logger.error('Failed to attach stream to window', { jid, wid, [errorTrackingKey]: error })
+    })
+
+    return {
+      window,
+      hasModeControls: inlineWindowControls,
+      getWorkArea: (outer) => innerArea(outer, window.zoomFactor),
+      toggleMaximized: () => size.toggleMaximized(),
+      update(latest) {
+        notify('browser-url-change', latest.browserUrl ?? null)
+        size.follow(toRect(latest))
+      },
+    }
+  }
+}
