@@ -63,7 +63,16 @@ export class KeyForwarder {
     const { key, code, altKey, isComposed } = input
     const unAlteredKey = altKey && platform.isMacOS() ? await remoteControlClient().getUnalteredKey(code) : undefined
     const flags = flagsOf(input)
-    const message = { event: 'KEY_PRESS_EVENT', wid: this.#wid, key, code, flags, keyDown, unAlteredKey, isComposed } as const
+    const message = {
+      event: 'KEY_PRESS_EVENT',
+      wid: this.#wid,
+      key,
+      code,
+      flags,
+      keyDown,
+      unAlteredKey,
+      isComposed,
+    } as const
     this.#sharer.send(message)
     return message
   }

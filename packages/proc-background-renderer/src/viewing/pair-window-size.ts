@@ -17,7 +17,10 @@ export function pairWindowPlacement(display: Display, remoteSize: Size): WindowP
     aspectRatio: remoteSize.width / remoteSize.height,
     frame,
     minSize: { width: minWidth * scaleFactor, height: (frame.height + minPictureHeight) * scaleFactor },
-    maxInitialSize: { width: workArea.width * initialShareOfWorkArea, height: workArea.height * initialShareOfWorkArea },
+    maxInitialSize: {
+      width: workArea.width * initialShareOfWorkArea,
+      height: workArea.height * initialShareOfWorkArea,
+    },
     position: () => ({ x: initialOffset * scaleFactor, y: initialOffset * scaleFactor }),
   })
 }

@@ -10,7 +10,10 @@ test.each([
   ['unknown', 'me:window:7', 'unknown:window:7'],
   ['unknown', '', 'unknown:window:7'],
 ])('from the device %s the id %j becomes %s', (sharer, canonicalId, expected) => {
-  const [record] = remoteRecords({ positions: [makeWindow(7, { canonicalId })], locked: false }, { sharer, local: 'me' })
+  const [record] = remoteRecords(
+    { positions: [makeWindow(7, { canonicalId })], locked: false },
+    { sharer, local: 'me' },
+  )
   expect(record?.canonicalId).toBe(expected)
 })
 

@@ -2,7 +2,12 @@ import { listenToInput } from '@orvelle/lib-ipc/contracts/pair-window-channels.t
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { type RemoteWindowInfo, type SurfaceType, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import {
+  type RemoteWindowInfo,
+  type SurfaceType,
+  type WindowData,
+  WindowMode,
+} from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -99,7 +104,9 @@ export class Surface implements RemoteSurface {
     scope.after(inputDelayMs, () => {
       new SurfaceInput(scope, { surface: this, window, sharerRunsWindows }, this.#context)
       if (!view.hasModeControls) this.#showHints(window)
-      window.watch().catch((error: unknown) => logger.error('Failed to watch a pair window', { [errorTrackingKey]: error }))
+      window
+        .watch()
+        .catch((error: unknown) => logger.error('Failed to watch a pair window', { [errorTrackingKey]: error }))
     })
     return window
   }

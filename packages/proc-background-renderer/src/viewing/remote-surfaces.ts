@@ -1,0 +1,152 @@
+import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { type SurfaceType, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
+import type { Peer } from '../peers/peer.ts'
+import { remoteRecords } from './remote-records.ts'
+import type { SurfaceRegistry } from './surface-registry.ts'
+import type { OpenView } from './surface-view.ts'
+import { Surface, type SurfaceContext } from './surface.ts'
+import type { WindowFollowing } from './window-following.ts'
+
+const logger = rootLogger.namespace('remote-window-controller')
+const openRetries = 3
+
+export interface RemoteSurfacesContext extends SurfaceContext {
+  peer: Pick<Peer, 'scope' | 'user' | 'send'>
+  surfaces: SurfaceRegistry<Surface>
+  /** Records of a kind without a view are ignored. */
+  views: Partial<Record<SurfaceType, OpenView>>
+  conferences: Pick<JitsiFacade, 'selectTrackForUser'>
+  following: Pick<WindowFollowing, 'followsAnother' | 'onCreated' | 'onLastClosed' | 'onUpdated' | 'onFocus'>
+  display(): OrvelleDisplay
+  /** The pair window's stacking position on this desktop; lower is nearer the front. */
+  localOrder(surface: Surface): number
+  /** A surface has been created, has opened or has closed. */
+  onChange(): void
+}
+
+/** Mirrors what one member shares: opens, updates and closes a surface for each record of its bounds messages. */
+export class RemoteSurfaces {
+  readonly #context: RemoteSurfacesContext
+  readonly #sharer: SessionUser
+  /** By canonical id, for as long as the member shares the surface. */
+  readonly #failedOpens = new Map<string, number>()
+  #isSuspended = false
+
+  constructor(context: RemoteSurfacesContext) {
+    this.#context = context
+    this.#sharer = context.peer.user
+  }
+
+  get remoteWindows(): Surface[] {
+    return this.#context.surfaces.all.filter(({ sharer }) => sharer === this.#sharer)
+  }
+
+  get streamingState(): SessionUser['screenShareEnabled'] {
+    if (this.#isSuspended) return 'hidden'
+    return this.remoteWindows.some(({ window }) => window) ? 'all' : 'none'
+  }
+
+  onBounds(message: PeerMessage<'WINDOW_BOUNDS_EVENT'>): void {
+    const { modes, following } = this.#context
+    const { VIEW, CONTROL, DRAW } = WindowMode
+    if (!message.locked) {
+      modes.setSupportedModes(
+        this.#sharer.deviceId,
+        message.remoteControlEnabled ? [VIEW, CONTROL, DRAW] : [VIEW, DRAW],
+      )
+    }
+
+    const records = remoteRecords(message, { sharer: this.#sharer.deviceId, local: deviceId() })
+    const isListed = (canonicalId: string) => records.some((record) => record.canonicalId === canonicalId)
+    for (const surface of this.remoteWindows) if (!isListed(surface.canonicalId)) surface.scope.end()
+    for (const canonicalId of this.#failedOpens.keys())
+      if (!isListed(canonicalId)) this.#failedOpens.delete(canonicalId)
+
+    for (const record of records.filter(({ w, h }) => w > 0 && h > 0)) {
+      const surface = this.remoteWindows.find(({ canonicalId }) => canonicalId === record.canonicalId)
+      if (surface) surface.update(record)
+      else void this.#open(record, message.sourceMetaData.platform === 'windows')
+    }
+    following.onUpdated(this.#sharer)
+  }
+
+  /** The member's next bounds message opens them again. */
+  closeRemoteWindows(): void {
+    for (const surface of this.remoteWindows) surface.scope.end()
+  }
+
+  /** Raises the pair windows, stacked as they are here or as on the sharer's desktop. */
+  async bringToTop(inRemoteOrder = false): Promise<void> {
+    this.#selectTrack()
+    logger.info('Bringing remote windows to top', { inRemoteOrder })
+    const orderOf = (surface: Surface) => (inRemoteOrder ? surface.remoteOrder : this.#context.localOrder(surface))
+    for (const { window } of this.remoteWindows.sort((a, b) => orderOf(b) - orderOf(a))) await window?.raise()
+  }
+
+  /** Hides the member's pair windows, also those that open later. */
+  deactivateStream(): void {
+    this.#isSuspended = true
+    for (const { window } of this.remoteWindows) void window?.hide()
+  }
+
+  activateStream(): void {
+    this.#isSuspended = false
+    for (const { window } of this.remoteWindows) void window?.show()
+  }
+
+  async #open(record: WindowData, sharerRunsWindows: boolean): Promise<void> {
+    const { views, following, display, onChange } = this.#context
+    const { id: wid, canonicalId, surfaceType } = record
+    const openView = views[surfaceType]
+    const failures = this.#failedOpens.get(canonicalId) ?? 0
+    if (!openView || failures > openRetries) return
+
+    logger.info('Creating remote window', { wid, surfaceType })
+    const surface = this.#create(record)
+    const { scope } = surface
+    try {
+      const window = await surface.open(openView, display(), sharerRunsWindows)
+      scope.on(window, 'focus', () => {
+        this.#selectTrack()
+        following.onFocus(surface)
+      })
+      if (!this.#isSuspended) await scope.wait(window.show())
+      if (!following.followsAnother(this.#sharer)) await scope.wait(window.raise())
+      onChange()
+    } catch (error) {
+      if (scope.hasEnded) return
+      logger.error('Failed to open remote window', { jid: this.#sharer.jid, wid, [errorTrackingKey]: error })
+      this.#failedOpens.set(canonicalId, failures + 1)
+      scope.end()
+    }
+  }
+
+  /** The surface counts from here on, or the next update would open a second window for it. */
+  #create(record: WindowData): Surface {
+    const { peer, surfaces, following, onChange } = this.#context
+    const surface = new Surface(peer.scope.child(), record, this.#context)
+    const unregister = surfaces.add(surface)
+    surface.scope.add(() => {
+      unregister()
+      if (this.remoteWindows.length === 0) following.onLastClosed(this.#sharer)
+      onChange()
+    })
+    following.onCreated(surface)
+    onChange()
+    return surface
+  }
+
+  /** Asks for this member's video before the others'. */
+  #selectTrack(): void {
+    const { jid } = this.#sharer
+    this.#context.conferences
+      .selectTrackForUser(jid)
+      .catch((error: unknown) => logger.warn('Failed to select the video track', { jid, error: String(error) }))
+  }
+}
