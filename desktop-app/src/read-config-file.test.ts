@@ -19,10 +19,13 @@ test('a file changes only the fields that it holds', () => {
   expect(read('{"enabled":false,"other":7}')).toEqual({ ...defaults, enabled: false })
 })
 
+test('a field that is null or of the wrong type loses only itself', () => {
+  expect(read('{"enabled":false,"logLevel":"2","vmodule":null}')).toEqual({ ...defaults, enabled: false })
+})
+
 test.each([
   ['not json', "config.json can't be read"],
   ['null', 'config.json must hold a JSON object'],
-  ['{"logLevel":"1"}', /"logLevel" in .*config.json must be a number/],
 ])('%s is refused with its fault', (text, fault) => expect(() => read(text)).toThrow(fault))
 
 test('faulty installation settings are named', () => {

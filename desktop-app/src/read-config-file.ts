@@ -1,14 +1,21 @@
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { readJsonFile } from './read-json-file.ts'
 
-/** Lays a file's fields over their defaults; nothing when there is no such file. Throws when it can't be used. */
+const logger = rootLogger.namespace('config-file')
+
+/**
+ * Lays a file's fields over their defaults; a field that is null or of the wrong type keeps its default. Returns nothing
+ * when there is no such file, and throws when the file holds no JSON object.
+ */
 export function readConfigFile<Config extends object>(file: string, defaults: Config): Config | undefined {
   const content = readJsonFile(file)
   if (content === undefined) return undefined
   if (typeof content !== 'object' || content === null) throw new Error(`${file} must hold a JSON object`)
-  const given = Object.entries(content).filter(([name]) => Object.hasOwn(defaults, name))
-  for (const [name, value] of given) {
+  const usable = Object.entries(content).filter(([name, value]) => {
+    if (!Object.hasOwn(defaults, name) || value === null) return false
     const kind = typeof defaults[name as keyof Config]
-    if (typeof value !== kind) throw new Error(`"${name}" in ${file} must be a ${kind}`)
-  }
-  return { ...defaults, ...Object.fromEntries(given) }
+    if (typeof value !== kind) logger.warn(`"${name}" in ${file} must be a ${kind} and is ignored`)
+    return typeof value === kind
+  })
+  return { ...defaults, ...Object.fromEntries(usable) }
 }
