@@ -28,10 +28,11 @@ export class PaintedTrack {
     painted.#update()
   }
 
-  static hide(track: MediaStreamTrack, { host }: VideoPart): void {
+  static hide(track: MediaStreamTrack, part: VideoPart): void {
     const painted = tracks.get(track)
-    if (!painted) return
-    painted.#parts.delete(host)
+    // Another renderer of this track may have taken the window over.
+    if (!painted || painted.#parts.get(part.host)?.part !== part) return
+    painted.#parts.delete(part.host)
     painted.#update()
   }
 

@@ -5,13 +5,15 @@ import { PaintedTrack } from './painted-track.ts'
 export class WindowVideoRenderer {
   readonly #track: MediaStreamTrack
   readonly #color: number
+  readonly #onFirstFrame: (() => void) | undefined
   #part: VideoPart | undefined
   #frameCount = 0
 
   /** The colour (0xrrggbb) fills the window where there is no picture yet. */
-  constructor(track: MediaStreamTrack, color: number) {
+  constructor(track: MediaStreamTrack, color: number, onFirstFrame?: () => void) {
     this.#track = track
     this.#color = color
+    this.#onFirstFrame = onFirstFrame
   }
 
   /** Takes our window's native handle as the shell gives it. */
@@ -44,6 +46,8 @@ export class WindowVideoRenderer {
 
   #show(part: VideoPart): void {
     this.#part = part
-    PaintedTrack.show(this.#track, part, () => this.#frameCount++)
+    PaintedTrack.show(this.#track, part, () => {
+      if (++this.#frameCount === 1) this.#onFirstFrame?.()
+    })
   }
 }

@@ -10,24 +10,29 @@ interface Drawing {
   color: number
   remoteWindowId: number
   insets: object
+  window: string
   frames: number
+  onFirstFrame(): void
 }
-/** What is drawn, by the native handle of the window. */
-const drawn = vi.hoisted(() => new Map<string, Drawing>())
+/** The renderers at work, the oldest first. */
+const drawings = vi.hoisted(() => new Set<Drawing>())
+const drawn = (field: keyof Drawing) => [...drawings].map((drawing) => drawing[field])
+
+function drawFrame(): void {
+  const newest = [...drawings].at(-1)!
+  if (++newest.frames === 1) newest.onFirstFrame()
+}
 
 vi.mock('@orvelle/webrtc/window-video-renderer.ts', () => ({
   WindowVideoRenderer: class {
     readonly #drawing: Partial<Drawing>
-    #handle = ''
-    constructor(track: string, color: number) {
-      this.#drawing = { track, color, frames: 0 }
+    constructor(track: string, color: number, onFirstFrame: () => void) {
+      this.#drawing = { track, color, frames: 0, onFirstFrame }
     }
     renderToWindow(remoteWindowId: number, handle: Buffer, insets: object) {
-      if (drawn.has(String(handle))) throw new Error('Two renderers draw into one window')
-      this.#handle = String(handle)
-      drawn.set(this.#handle, Object.assign(this.#drawing, { remoteWindowId, insets }) as Drawing)
+      drawings.add(Object.assign(this.#drawing, { window: String(handle), remoteWindowId, insets }) as Drawing)
     }
-    stopRenderingToWindow = () => void drawn.delete(this.#handle)
+    stopRenderingToWindow = () => void drawings.delete(this.#drawing as Drawing)
     getFrameCount = () => this.#drawing.frames
   },
 }))
@@ -46,7 +51,7 @@ let told: string[]
 let videos: PairWindowVideos
 beforeEach(() => {
   vi.useFakeTimers()
-  drawn.clear()
+  drawings.clear()
   tracks = {}
   told = []
   videos = new PairWindowVideos(rootLogger, {
@@ -60,25 +65,37 @@ test('windows get their video at once, or when it comes, and then each new one',
   tracks.ann = trackNamed('desktop of ann')
   videos.attach(openWindow(1, 1.5), 'ann', 11, -1)
   videos.attach(openWindow(2), 'bob', 22, 1)
-  expect([...drawn]).toEqual([
-    [
-      'window 1',
+  expect([...drawings]).toMatchObject([
       {
+ window: 'window 1',
         track: 'desktop of ann',
         color: 0xffffff,
         remoteWindowId: 11,
         insets: { top: 60, left: 7.5, bottom: 7.5, right: 7.5 },
         frames: 0,
       },
-    ],
   ])
   for (const name of ['first', 'second']) {
     videos.showTrack('bob', trackNamed(name))
-    expect(drawn.get('window 2')).toMatchObject({ track: name, color: 0x008578, remoteWindowId: 22 })
+    expect([...drawings].slice(1)).toMatchObject([{ window: 'window 2', track: name, color: 0x008578, remoteWindowId: 22 }])
   }
   videos.clear()
-  expect(drawn.size).toBe(0)
+  expect(drawings.size).toBe(0)
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('the last picture stays until a new video has drawn one', () => {
+  videos.attach(openWindow(1), 'ann', 11, 0)
+  videos.showTrack('ann', trackNamed('bridge'))
+  drawFrame()
+  videos.showTrack('ann', trackNamed('silent'))
+  videos.showTrack('ann', trackNamed('direct'))
+  expect(drawn('track')).toEqual(['bridge', 'direct'])
+  drawFrame()
+  expect(drawn('track')).toEqual(['direct'])
+  videos.showTrack('ann', trackNamed('bridge'))
+  videos.clear()
+  expect(drawn('track')).toEqual([])
 })
 
 test('a window that has crashed does not keep the others waiting, and can be attached again', () => {
@@ -88,14 +105,14 @@ test('a window that has crashed does not keep the others waiting, and can be att
   videos.attach(openWindow(2), 'ann', 22, 0)
   tracks.ann = trackNamed('desktop of ann')
   videos.showTrack('ann', tracks.ann)
-  expect([...drawn.keys()]).toEqual(['window 2'])
+  expect(drawn('window')).toEqual(['window 2'])
   videos.attach(crashed, 'ann', 11, 0)
-  expect([...drawn.keys()]).toEqual(['window 2', 'window 1'])
+  expect(drawn('window')).toEqual(['window 2', 'window 1'])
 })
 
 test.each([
   ['a window without pictures asks for them and then tells the sharer', () => {}, ['delayed', 'delayed', 'failed']],
-  ['a window that draws is left alone', () => (drawn.get('window 1')!.frames = 2), []],
+  ['a window that draws is left alone', () => ([...drawings][0]!.frames = 2), []],
   ['a closed window asks for nothing', (window: EventEmitter) => window.emit('closed'), []],
 ])('%s', (_name, act, expected) => {
   tracks.ann = trackNamed('desktop of ann')

@@ -23,6 +23,8 @@ interface PairWindow {
   monitor: WindowFrameHealthMonitor
   /** Nothing while the window waits for the member's video. */
   renderer?: WindowVideoRenderer
+  /** The renderer of an earlier video, whose picture stays until `renderer` has drawn one. */
+  outgoing?: WindowVideoRenderer
   trackWarning?: NodeJS.Timeout
 }
 
@@ -86,12 +88,13 @@ export class PairWindowVideos {
   #show(pairWindow: PairWindow, track: Track): void {
     const { window, remoteWindowId, colorId, monitor } = pairWindow
     clearTimeout(pairWindow.trackWarning)
-    pairWindow.renderer?.stopRenderingToWindow()
+    if (pairWindow.renderer?.getFrameCount()) pairWindow.outgoing = pairWindow.renderer
+    else pairWindow.renderer?.stopRenderingToWindow()
     try {
       if (window.isDestroyed() || window.webContents.isDestroyed() || window.webContents.isCrashed()) {
         throw new Error('Window was destroyed while attaching video track')
       }
-      const renderer = new WindowVideoRenderer(track.getTrack(), numericColorForId(colorId))
+      const renderer = new WindowVideoRenderer(track.getTrack(), numericColorForId(colorId), () => endOutgoing(pairWindow))
       const insets = this.hasInlineControls ? frameInsets(window.webContents.getZoomFactor()) : noInsets
       renderer.renderToWindow(remoteWindowId, window.getNativeWindowHandle(), insets)
       pairWindow.renderer = renderer
@@ -107,6 +110,12 @@ export class PairWindowVideos {
     clearTimeout(pairWindow.trackWarning)
     pairWindow.monitor.stopMonitoring()
     pairWindow.renderer?.stopRenderingToWindow()
+    endOutgoing(pairWindow)
     if (this.#pairWindows.get(pairWindow.id) === pairWindow) this.#pairWindows.delete(pairWindow.id)
   }
+}
+
+function endOutgoing(pairWindow: PairWindow): void {
+  pairWindow.outgoing?.stopRenderingToWindow()
+  pairWindow.outgoing = undefined
 }
