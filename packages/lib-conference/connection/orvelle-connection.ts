@@ -126,7 +126,6 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
       disableSuspendVideo: true,
       hiddenDomain: this.#hiddenDomain,
       analytics: {},
-      avgRtpStatsN: -1, // Averages for analytics alone, which complain of all that an engine doesn't measure.
       testing: { disableE2EE: true },
       ...connectOptions,
       p2p: { ...connectOptions.p2p, enabled: isP2pEnabled },

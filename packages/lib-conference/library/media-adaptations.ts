@@ -195,6 +195,13 @@ export const mediaAdaptations: Record<string, Edit[]> = {
         this.peerconnection.setRemoteDescription(description)`,
     },
   ],
+  'no averages are kept for analytics, which would log an error for every value that an engine lacks': [
+    {
+      file: conference,
+      find: 'new AvgRTPStatsReporter_1.default(this, options.config.avgRtpStatsN || 15)',
+      replace: 'null',
+    },
+  ],
   'a round trip of 0 ms is one': [
     {
       file: 'modules/connectivity/ConnectionQuality.js',
