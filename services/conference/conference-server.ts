@@ -6,7 +6,9 @@ import { conferenceKinds, readAccessToken } from './signalling/access-token.ts'
 import { deployment, domains } from './signalling/deployment.ts'
 import { MemberStream } from './signalling/member-stream.ts'
 
-const messageLimit = 256 * 1024
+const stanzaLimitBytes = 256 * 1024
+/** A snapshot of a shared terminal travels as one message. */
+const channelLimitBytes = 4 * 1024 * 1024
 
 /** Answers everything that members ask at the server's port. */
 export class ConferenceServer {
@@ -15,9 +17,10 @@ export class ConferenceServer {
   readonly #rooms: Rooms
   readonly #sockets = new WebSocketServer({
     noServer: true,
-    maxPayload: messageLimit,
+    maxPayload: stanzaLimitBytes,
     handleProtocols: (offered) => (offered.has('xmpp') ? 'xmpp' : false),
   })
+  readonly #channelSockets = new WebSocketServer({ noServer: true, maxPayload: channelLimitBytes })
 
   constructor({ host, key }: { host: string; key: string }) {
     this.#key = key
@@ -40,14 +43,13 @@ export class ConferenceServer {
 
   connect(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     const { url = '', headers } = request
-    const accept = (use: (client: WebSocket) => void) => this.#sockets.handleUpgrade(request, socket, head, use)
     const connectChannel = this.#channels.get(url)
-    if (connectChannel) return accept(connectChannel)
+    if (connectChannel) return this.#channelSockets.handleUpgrade(request, socket, head, connectChannel)
     const address = URL.parse(url, 'http://localhost')
     const kind = conferenceKinds.find((known) => address?.pathname === `/${known}/xmpp-websocket`)
     if (!address || !kind) return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n')
     const access = readAccessToken(address.searchParams.get('token') ?? '', this.#key, kind)
-    accept((client) => {
+    this.#sockets.handleUpgrade(request, socket, head, (client) => {
       new MemberStream(client, {
         access,
         host: headers.host ?? '',

@@ -1,6 +1,7 @@
 import type { ChatMessage, FileTransferChunk, FileTransferMetadata } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { ChatWireMessage } from '../chat/chat-wire-message.ts'
+import { fitsRoomMessage } from '../conference/message-limits.ts'
 import { JitsiBackendBase } from './jitsi-backend-base.ts'
 
 const chunkSize = 8192
@@ -87,7 +88,9 @@ export abstract class ChatBackendBase extends JitsiBackendBase {
   #sendToRoom(kind: string, id: string, message: ChatWireMessage): boolean {
     if (!this.#canSend(kind, id)) return false
     try {
-      this.conference?.jitsiConference.sendTextMessage(JSON.stringify(message))
+      const text = JSON.stringify(message)
+      if (!fitsRoomMessage(text)) throw new Error('The message is too large')
+      this.conference?.jitsiConference.sendTextMessage(text)
       return true
     } catch (error) {
       this.logger.error(`[CHAT] Error broadcasting ${kind}`, { id, error })

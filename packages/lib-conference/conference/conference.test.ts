@@ -3,14 +3,16 @@ import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Participant } from '../library/conference-library.ts'
 import { FakeConference, FakeLibrary } from '../testing/fake-library.ts'
+import type { ConferenceSetup } from './conference-setup.ts'
 import { Conference } from './conference.ts'
+import type { MediaEffects } from './media-effects.ts'
 
 const main = { receiveFromDataChannel: vi.fn(async () => {}), receiveChatMessage: vi.fn(async () => {}) }
 let library: FakeLibrary
 let room: FakeConference
 let conference: Conference
 
-function makeConference(devices: ('audio' | 'desktop')[] = []): Conference {
+function makeConference(devices: ('audio' | 'desktop')[] = [], setup: Partial<ConferenceSetup> = {}): Conference {
   return new Conference({
     library: library.asLibrary,
     jitsiConference: room.asLibrary,
@@ -20,6 +22,7 @@ function makeConference(devices: ('audio' | 'desktop')[] = []): Conference {
     role: 'av-backend',
     useNoiseReduction: false,
     useBackgroundBlurring: false,
+    ...setup,
   })
 }
 
@@ -107,6 +110,24 @@ test('a dock takes microphone and camera along, and both are replaced at once', 
   await vi.advanceTimersByTimeAsync(300)
   expect(openDevices()).toContain('mic')
   expect(library.tracks.filter(({ deviceId }) => deviceId === 'cam')).toMatchObject([{ muted: true }])
+})
+
+test('a microphone that stays after a failed switch does not get the noise suppression again', async () => {
+  library.devices = [device('audioinput', 'default')]
+  const effects = { createNoiseSuppression: () => ({}) } as MediaEffects
+  conference = makeConference(['audio'], { effects, useNoiseReduction: true })
+  await conference.join()
+  vi.spyOn(room, 'replaceTrack').mockRejectedValueOnce(new Error('broken'))
+  await conference.devices.useMicrophone('broken')
+  expect(library.tracks[0]).toMatchObject({ isLive: true, effectsSet: 1 })
+})
+
+test('a message that the server would close the channel on is not sent', async () => {
+  await conference.join()
+  const send = (text: string) => conference.sendDataChannelMessage('', { text } as never)
+  send('x'.repeat(1_000_000))
+  send('ä'.repeat(2_500_000))
+  expect(room.sent).toHaveLength(1)
 })
 
 test('whoever joins with a broken microphone gets another one', async () => {

@@ -17,6 +17,7 @@ import { Participants } from '../participants/participants.ts'
 import { DesktopSharing } from '../sharing/desktop-sharing.ts'
 import type { ConferenceEvents, ConferenceSetup } from './conference-setup.ts'
 import { listenToConference } from './listen-to-conference.ts'
+import { fitsBridgeChannel } from './message-limits.ts'
 import { Transcription } from './transcription.ts'
 import { UserDevices } from './user-devices.ts'
 
@@ -128,6 +129,10 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
   /** Over the bridge to one endpoint, or with an empty `to` to all; lost while the bridge can't be reached. */
   sendDataChannelMessage(to: string, msgPayload: PeerMessage): void {
     if (!this.isJoined) return
+    if (!fitsBridgeChannel(msgPayload)) {
+      this.logger.error('A message is too large for the bridge channel and was not sent', { event: msgPayload.event })
+      return
+    }
     try {
       this.jitsiConference.sendEndpointMessage(to, { to, from: this.id(), msgPayload, timestamp: Date.now() })
     } catch {

@@ -1,7 +1,7 @@
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
-import type { MediaType } from '../library/conference-library.ts'
+import type { LocalTrack, MediaType } from '../library/conference-library.ts'
 import { LocalAudioManager } from '../microphone/local-audio-manager.ts'
 import { Camera } from './camera.ts'
 import type { ConferenceSetup } from './conference-setup.ts'
@@ -19,6 +19,8 @@ export class UserDevices {
   readonly #conference: Conference
   readonly #localMicManager: LocalAudioManager
   readonly #noiseSuppression: NoiseSuppression | undefined
+  /** The track that has the noise suppression. It stays in use when a switch fails. */
+  #suppressedTrack: LocalTrack | undefined
 
   constructor(
     conference: Conference,
@@ -69,7 +71,8 @@ export class UserDevices {
     if (!this.#conference.isJoined) return
     this.#conference.emit('microphone-changed', deviceId)
     const track = this.#conference.jitsiConference.getLocalAudioTrack()
-    if (!this.#noiseSuppression || !track) return
+    if (!this.#noiseSuppression || !track || track === this.#suppressedTrack) return
+    this.#suppressedTrack = track
     const { logger } = this.#conference
     const details = { trackId: track.getId(), trackMuted: track.isMuted() }
     logger.info('[OV-AUDIO] Applying noise suppression AFTER replaceTrack', details)
@@ -77,6 +80,7 @@ export class UserDevices {
       await track.setEffect(this.#noiseSuppression)
       logger.info('[OV-AUDIO] Noise suppression applied successfully', details)
     } catch (error) {
+      if (this.#suppressedTrack === track) this.#suppressedTrack = undefined
       logger.error('[OV-AUDIO] Failed to apply noise suppression', { [errorTrackingKey]: error })
     }
   }

@@ -64,7 +64,8 @@ export class FakeTrack extends FakeEmitter<TrackEvents> implements LocalTrack {
   readonly getOriginalStream = () => ({ active: true }) as MediaStream
   readonly mute = async () => void (this.muted = true)
   readonly unmute = async () => void (this.muted = false)
-  readonly setEffect = async () => {}
+  effectsSet = 0
+  readonly setEffect = async () => void this.effectsSet++
   readonly dispose = async () => void (this.isLive = false)
 
   getTrack(): MediaStreamTrack {

@@ -17,6 +17,7 @@ export class NoiseSuppressionModule implements NoiseSuppression {
   #denoiser: WebAssembly.Module | undefined
   #isLoading = false
   #nodes: AudioNode[] = []
+  #streams: { input: MediaStream; output: MediaStream } | undefined
 
   constructor() {
     logger.info('Noise suppression module initialized')
@@ -36,13 +37,19 @@ export class NoiseSuppressionModule implements NoiseSuppression {
     const suppression = this.#createSuppression()
     this.#nodes = [source, ...(suppression ? [suppression] : []), destination]
     this.#nodes.reduce((from, to) => from.connect(to))
-    moveMuteState(stream, destination.stream)
+    this.#streams = { input: stream, output: destination.stream }
+    // The graph always gets the live signal; muting acts on what is sent.
+    turn(destination.stream, isOn(stream))
+    turn(stream, true)
     return destination.stream
   }
 
   stopEffect(): void {
     for (const node of this.#nodes) node.disconnect()
     this.#nodes = []
+    // The input is sent again from now on, so it must be as muted as the output was.
+    if (this.#streams) turn(this.#streams.input, isOn(this.#streams.output))
+    this.#streams = undefined
   }
 
   async destroy(): Promise<void> {
@@ -96,11 +103,8 @@ export class NoiseSuppressionModule implements NoiseSuppression {
   }
 }
 
-/** The graph always gets the live signal; muting acts on what is sent. */
-function moveMuteState(from: MediaStream, to: MediaStream): void {
-  const [input] = from.getAudioTracks()
-  const [output] = to.getAudioTracks()
-  if (!input || !output) return
-  output.enabled = input.enabled
-  input.enabled = true
+const isOn = (stream: MediaStream) => stream.getAudioTracks().every(({ enabled }) => enabled)
+
+function turn(stream: MediaStream, enabled: boolean): void {
+  for (const track of stream.getAudioTracks()) track.enabled = enabled
 }
