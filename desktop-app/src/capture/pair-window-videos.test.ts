@@ -66,18 +66,20 @@ test('windows get their video at once, or when it comes, and then each new one',
   videos.attach(openWindow(1, 1.5), 'ann', 11, -1)
   videos.attach(openWindow(2), 'bob', 22, 1)
   expect([...drawings]).toMatchObject([
-      {
- window: 'window 1',
-        track: 'desktop of ann',
-        color: 0xffffff,
-        remoteWindowId: 11,
-        insets: { top: 60, left: 7.5, bottom: 7.5, right: 7.5 },
-        frames: 0,
-      },
+    {
+      window: 'window 1',
+      track: 'desktop of ann',
+      color: 0xffffff,
+      remoteWindowId: 11,
+      insets: { top: 60, left: 7.5, bottom: 7.5, right: 7.5 },
+      frames: 0,
+    },
   ])
   for (const name of ['first', 'second']) {
     videos.showTrack('bob', trackNamed(name))
-    expect([...drawings].slice(1)).toMatchObject([{ window: 'window 2', track: name, color: 0x008578, remoteWindowId: 22 }])
+    expect([...drawings].slice(1)).toMatchObject([
+      { window: 'window 2', track: name, color: 0x008578, remoteWindowId: 22 },
+    ])
   }
   videos.clear()
   expect(drawings.size).toBe(0)

@@ -94,7 +94,9 @@ export class PairWindowVideos {
       if (window.isDestroyed() || window.webContents.isDestroyed() || window.webContents.isCrashed()) {
         throw new Error('Window was destroyed while attaching video track')
       }
-      const renderer = new WindowVideoRenderer(track.getTrack(), numericColorForId(colorId), () => endOutgoing(pairWindow))
+      const renderer = new WindowVideoRenderer(track.getTrack(), numericColorForId(colorId), () =>
+        endOutgoing(pairWindow),
+      )
       const insets = this.hasInlineControls ? frameInsets(window.webContents.getZoomFactor()) : noInsets
       renderer.renderToWindow(remoteWindowId, window.getNativeWindowHandle(), insets)
       pairWindow.renderer = renderer

@@ -2,6 +2,7 @@ import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
 import { type SessionApi, sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { BackendRole, ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
+import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
@@ -14,7 +15,7 @@ import { Conference } from '../conference/conference.ts'
 import { connectingTerminated, OrvelleConnection } from '../connection/orvelle-connection.ts'
 import type { LibraryConference, Participant, Track } from '../library/conference-library.ts'
 import { configureLibrary } from '../library/configure-library.ts'
-import { TrackedListeners } from '../library/tracked-listeners.ts'
+import { listen } from '../library/listen.ts'
 import { MemberReports } from '../participants/member-reports.ts'
 import { presenceProperty } from '../participants/presence.ts'
 import type { BackendEvents } from './backend-event.ts'
@@ -45,7 +46,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
   /** The first microphone starts muted. */
   protected muteLocalUserOnJoin = false
   readonly #host: BackendHost
-  readonly #listeners = new TrackedListeners()
+  readonly #scope = new Scope()
   readonly #leaves = new SerialTaskQueue()
   #stay = new AbortController()
   #members: MemberReports | undefined
@@ -185,29 +186,30 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
   }
 
   #listen(conference: LibraryConference, params: ConferenceOpenParams): void {
-    const listeners = this.#listeners
+    const scope = this.#scope
     const members = new MemberReports(this.role, conference, this.sessionAPI!)
     this.#members = members
-    listeners.add(conference, 'conference.joined', () => {
+    listen(scope, conference, 'conference.joined', () => {
       this.#tracer?.entry('conferenceStartTimestamp', null, Date.now())
     })
-    listeners.add(conference, 'conference.unique_id_set', (id) => this.onConferenceUniqueIdSet(id, params))
-    listeners.add(conference, 'conference.trackRemoved', (track) => this.onTrackRemoved(track))
-    listeners.add(conference, 'conference.trackAdded', (track) => this.onTrackAdded(track))
-    listeners.add(conference, 'conference.userLeft', (id, participant) => members.onUserLeft(id, participant))
-    listeners.add(conference, 'conference.userJoined', (id, participant) => void this.onUserJoined(id, participant))
-    listeners.add(conference, 'conference.participant_property_changed', (participant, name) => {
+    listen(scope, conference, 'conference.unique_id_set', (id) => this.onConferenceUniqueIdSet(id, params))
+    listen(scope, conference, 'conference.trackRemoved', (track) => this.onTrackRemoved(track))
+    listen(scope, conference, 'conference.trackAdded', (track) => this.onTrackAdded(track))
+    listen(scope, conference, 'conference.userLeft', (id, participant) => members.onUserLeft(id, participant))
+    listen(scope, conference, 'conference.userJoined', (id, participant) => void this.onUserJoined(id, participant))
+    listen(scope, conference, 'conference.participant_property_changed', (participant, name) => {
       void members.onUserPropertyChanged(participant, name)
     })
-    listeners.add(conference, 'conference.lastNEndpointsChanged', (leaving, entering) => {
+    listen(scope, conference, 'conference.lastNEndpointsChanged', (leaving, entering) => {
       this.logger.info(`LastN Groups Update: L:${leaving}, E:${entering}`)
     })
-    listeners.add(
+    listen(
+      scope,
       conference,
       'cq.local_stats_updated',
       watchStatistics(this.role, (use) => this.emit('video-codec-used', use)),
     )
-    listeners.add(this.#host.library.mediaDevices, 'mediaDevices.devicechange', (devices) => {
+    listen(scope, this.#host.library.mediaDevices, 'mediaDevices.devicechange', (devices) => {
       this.emit('device-list-changed', devices)
     })
   }
@@ -234,7 +236,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     const { conference } = this
     if (conference?.isJoining) this.logger.warn('Request to leave while still joining')
     else if (!this.isJoined) this.logger.warn('Attempt to leave while not joined or joining a conference')
-    this.#listeners.removeAll()
+    this.#scope.end()
     this.statistics.endAll()
     await conference?.leave()
     await this.connection.disconnect()

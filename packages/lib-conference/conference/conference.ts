@@ -1,4 +1,5 @@
 import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
+import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
@@ -12,7 +13,7 @@ import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 import { connectingTerminated } from '../connection/orvelle-connection.ts'
 import type { ConferenceLibrary, LibraryConference, Track } from '../library/conference-library.ts'
-import { TrackedListeners } from '../library/tracked-listeners.ts'
+import { listen } from '../library/listen.ts'
 import { Participants } from '../participants/participants.ts'
 import { DesktopSharing } from '../sharing/desktop-sharing.ts'
 import type { ConferenceEvents, ConferenceSetup } from './conference-setup.ts'
@@ -36,7 +37,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
   readonly participants = new Participants(this)
   readonly transcription = new Transcription(this)
   readonly #setup: ConferenceSetup
-  readonly #listeners = new TrackedListeners()
+  readonly #scope = new Scope()
   #state: (typeof ConferenceState)[keyof typeof ConferenceState] = ConferenceState.INIT
   /** While the library joins. */
   #onLibraryJoined: (() => void) | undefined
@@ -78,15 +79,15 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
     this.#state = ConferenceState.JOINING
     this.jitsiConference.setLastN(-1) // Videos of everybody.
     const { promise, resolve } = Promise.withResolvers<void>()
-    const listeners = new TrackedListeners()
+    const joining = new Scope()
     const endWith = (end: () => Promise<void>) => {
-      listeners.removeAll()
+      joining.end()
       this.#onLibraryJoined = undefined
       resolve(end())
     }
     this.#onLibraryJoined = () => endWith(() => this.#onJoined(span))
-    listeners.add(this.jitsiConference, 'conference.joined', this.#onLibraryJoined)
-    listeners.add(this.jitsiConference, 'conference.failed', (reason) =>
+    listen(joining, this.jitsiConference, 'conference.joined', this.#onLibraryJoined)
+    listen(joining, this.jitsiConference, 'conference.failed', (reason) =>
       endWith(() => this.#onJoinFailed(span, reason)),
     )
     span.log(`Attempt to join orvelle ${this.#setup.roomName}`)
@@ -96,7 +97,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
 
   /** Never rejects. */
   async leave(): Promise<void> {
-    this.#listeners.removeAll()
+    this.#scope.end()
     this.devices.fallback.stop()
     switch (this.#state) {
       case ConferenceState.INIT:
@@ -146,11 +147,11 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
   }
 
   registerMuteChangeListener(handler: (track: Track) => void): void {
-    this.#listeners.add(this.jitsiConference, 'conference.trackMuteChanged', handler)
+    listen(this.#scope, this.jitsiConference, 'conference.trackMuteChanged', handler)
   }
 
   registerAudioLevelChangeListener(handler: (endpointId: string, level: number) => void): void {
-    this.#listeners.add(this.jitsiConference, 'conference.audioLevelsChanged', handler)
+    listen(this.#scope, this.jitsiConference, 'conference.audioLevelsChanged', handler)
   }
 
   /** Tells the background process without waiting for its answer. */
@@ -188,10 +189,11 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
   async #init(): Promise<void> {
     const span = this.#openSpan(TraceStep.JITSI_INIT, TraceStep.JITSI_CONFERENCE_SETUP)
     const { library, jitsiConference } = this
-    listenToConference(this, this.#listeners)
-    this.#listeners.add(jitsiConference, 'conference.failed', (reason) => void this.#onFailed(reason))
-    this.#listeners.add(jitsiConference, 'conference.left', () => void this.#onEnded('left'))
-    this.#listeners.add(
+    listenToConference(this, this.#scope)
+    listen(this.#scope, jitsiConference, 'conference.failed', (reason) => void this.#onFailed(reason))
+    listen(this.#scope, jitsiConference, 'conference.left', () => void this.#onEnded('left'))
+    listen(
+      this.#scope,
       jitsiConference,
       'conference.kicked',
       (_actor, reason) => void this.#onEnded(reason ?? 'kicked'),
@@ -203,7 +205,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
     this.assertJoined()
     tracksSpan.finishSpan()
 
-    this.#listeners.add(library.mediaDevices, 'mediaDevices.devicechange', (devices) => {
+    listen(this.#scope, library.mediaDevices, 'mediaDevices.devicechange', (devices) => {
       this.devices.fallback.onDeviceListChanged(devices)
     })
     span.finishSpan()

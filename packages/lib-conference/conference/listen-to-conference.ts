@@ -1,57 +1,58 @@
+import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { parsePeerEnvelope } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { routeChatMessage } from '../chat/route-chat-message.ts'
-import type { TrackedListeners } from '../library/tracked-listeners.ts'
+import { listen } from '../library/listen.ts'
 import type { Conference } from './conference.ts'
 
 /** What a joined conference does about the library's events, apart from those that end it. */
-export function listenToConference(conference: Conference, listeners: TrackedListeners): void {
+export function listenToConference(conference: Conference, scope: Scope): void {
   const { devices, jitsiConference, logger, transcription } = conference
 
-  listeners.add(jitsiConference, 'conference.endpoint_message_received', (sender, message) => {
+  listen(scope, jitsiConference, 'conference.endpoint_message_received', (sender, message) => {
     if ((message as { event?: unknown } | null)?.event === 'SPEECH') return logTranscript(message as Speech)
     const envelope = parsePeerEnvelope(message, sender.getId())
     if (envelope) conference.tellMain((main) => main.receiveFromDataChannel(envelope))
   })
-  listeners.add(jitsiConference, 'conference.messageReceived', (senderId, text, deliveryStamp, _nickname, ...rest) => {
+  listen(scope, jitsiConference, 'conference.messageReceived', (senderId, text, deliveryStamp, _nickname, ...rest) => {
     const [isGuest, messageId] = rest
     const record = routeChatMessage({ senderId, text, deliveryStamp, isGuest, messageId }, conference.id())
     conference.tellMain((main) => main.receiveChatMessage(record))
   })
-  listeners.add(jitsiConference, 'conference.error', (reason) => {
+  listen(scope, jitsiConference, 'conference.error', (reason) => {
     logger.warn(`The server has refused a chat message: ${reason}`)
   })
 
-  listeners.add(jitsiConference, 'conference.dominantSpeaker', (endpointId) => {
+  listen(scope, jitsiConference, 'conference.dominantSpeaker', (endpointId) => {
     if (endpointId) conference.emit('dominant-speaker-changed', endpointId)
   })
-  listeners.add(jitsiConference, 'conference.transcriptionStatusChanged', () => {
+  listen(scope, jitsiConference, 'conference.transcriptionStatusChanged', () => {
     const isOn = transcription.isTranscriptionEnabled()
     logger.info('Transcription status changed', { isOn })
     conference.emit('transcription-status-changed', isOn)
   })
 
-  listeners.add(jitsiConference, 'conference.no_audio_input', () => {
+  listen(scope, jitsiConference, 'conference.no_audio_input', () => {
     logger.warn("No audio input detected. Attempting to fall back to the user's default device.")
     void devices.fallback.replaceMicrophone('no audio input')
   })
-  listeners.add(jitsiConference, 'conference.audio_input_state_changed', (hasAudioInput) => {
+  listen(scope, jitsiConference, 'conference.audio_input_state_changed', (hasAudioInput) => {
     if (hasAudioInput) return
     logger.warn("Input state changed. The user no longer has audio input. Falling back to user's default device.")
     void devices.fallback.replaceMicrophone('audio input changed')
   })
 
-  listeners.add(jitsiConference, 'conference.server_region_changed', (serverRegion) => {
+  listen(scope, jitsiConference, 'conference.server_region_changed', (serverRegion) => {
     logger.info('Server region changed', { serverRegion })
   })
-  listeners.add(jitsiConference, 'conference.p2pStatus', (_conference, p2p) => {
+  listen(scope, jitsiConference, 'conference.p2pStatus', (_conference, p2p) => {
     logger.info('Peer-to-peer status updated', { p2p })
   })
-  listeners.add(jitsiConference, 'conference.dataChannelOpened', () => logger.info('Conference data channel opened'))
-  listeners.add(jitsiConference, 'conference.dataChannelError', ({ message }) => {
+  listen(scope, jitsiConference, 'conference.dataChannelOpened', () => logger.info('Conference data channel opened'))
+  listen(scope, jitsiConference, 'conference.dataChannelError', ({ message }) => {
     logger.error(`Data channel error: ${message}`, { [errorTrackingKey]: true })
   })
-  listeners.add(jitsiConference, 'conference.dataChannelClosed', () => {
+  listen(scope, jitsiConference, 'conference.dataChannelClosed', () => {
     // The server closes it for whoever is alone.
     if (jitsiConference.getParticipantCount() === 1) {
       logger.error(

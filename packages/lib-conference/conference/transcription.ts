@@ -1,6 +1,7 @@
 import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
+import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
-import { TrackedListeners } from '../library/tracked-listeners.ts'
+import { listen } from '../library/listen.ts'
 import type { Conference } from './conference.ts'
 
 const offLimitMs = 5000
@@ -36,12 +37,12 @@ export class Transcription {
 
   async #turnOff(): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>()
-    const listeners = new TrackedListeners()
-    listeners.add(this.#conference.jitsiConference, 'conference.transcriptionStatusChanged', (status) => {
+    const scope = new Scope()
+    listen(scope, this.#conference.jitsiConference, 'conference.transcriptionStatusChanged', (status) => {
       if (status === 'off') resolve()
     })
     this.#record(false)
-    await withTimeout(promise, offLimitMs).finally(() => listeners.removeAll())
+    await withTimeout(promise, offLimitMs).finally(() => scope.end())
   }
 
   #record(isTranscribingEnabled: boolean): void {

@@ -1,9 +1,10 @@
 import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
+import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import type { ConferenceLibrary, LibraryConference, LocalTrack } from '../library/conference-library.ts'
-import { TrackedListeners } from '../library/tracked-listeners.ts'
+import { listen } from '../library/listen.ts'
 
 const logger = rootLogger.namespace('local-audio-manager')
 
@@ -22,8 +23,9 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
   readonly #library: ConferenceLibrary
   readonly #conference: LibraryConference
   readonly #replaceQueue = new SerialTaskQueue()
-  readonly #listeners = new TrackedListeners()
   readonly #failures = new Map<string | undefined, number>()
+  /** Owns the listeners of the current microphone. */
+  #following = new Scope()
   #current: Microphone | undefined
   #isReleased = false
 
@@ -48,7 +50,7 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
   async removeMicrophone(): Promise<void> {
     const former = this.#current
     this.#current = undefined
-    this.#listeners.removeAll()
+    this.#following.end()
     if (former) await this.#dispose(former)
   }
 
@@ -103,13 +105,14 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
     const { track } = microphone
     this.#current = microphone
     this.#failures.set(track.getDeviceId(), 0)
-    this.#listeners.removeAll()
-    this.#listeners.add(track, 'track.no_data_from_source', (isSilent) => {
+    this.#following.end()
+    this.#following = new Scope()
+    listen(this.#following, track, 'track.no_data_from_source', (isSilent) => {
       if (!isSilent) return // The data are back.
       logger.error('Receiving no data from source', { deviceId: this.micDeviceId })
       this.#countFailure()
     })
-    this.#listeners.add(track, 'track.stopped', () => {
+    listen(this.#following, track, 'track.stopped', () => {
       logger.error('Local track stopped.')
       this.#countFailure()
     })

@@ -1,8 +1,9 @@
 import type { OrvellePresence } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
+import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { LibraryConference, Participant } from '../library/conference-library.ts'
-import { TrackedListeners } from '../library/tracked-listeners.ts'
+import { listen } from '../library/listen.ts'
 
 const logger = rootLogger.namespace('presence')
 
@@ -33,19 +34,19 @@ export async function waitForParticipantPresence(
   limitMs = 5000,
 ): Promise<MemberPresence> {
   const { promise, resolve, reject } = Promise.withResolvers<MemberPresence>()
-  const listeners = new TrackedListeners()
-  listeners.add(conference, 'conference.participant_property_changed', (changed, name) => {
+  const scope = new Scope()
+  listen(scope, conference, 'conference.participant_property_changed', (changed, name) => {
     if (name !== presenceProperty || changed !== participant) return
     const presence = getParticipantPresence(conference, participant)
     if (presence) resolve(presence)
   })
-  listeners.add(conference, 'conference.userLeft', (_id, gone) => {
+  listen(scope, conference, 'conference.userLeft', (_id, gone) => {
     if (gone === participant) reject('left')
   })
   try {
     return await withTimeout(promise, limitMs)
   } finally {
-    listeners.removeAll()
+    scope.end()
   }
 }
 
