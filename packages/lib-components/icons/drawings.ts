@@ -14,10 +14,29 @@ const pointer = 'M3 2.5 13.25 6.75 8.75 8.5 7 13Z'
 const star =
   'M13.5 1.75 16.94 9.26 25.15 10.21 19.07 15.81 20.7 23.91 13.5 19.86 6.3 23.91 7.93 15.81 1.85 10.21 10.06 9.26Z'
 
+const bars = [box(0, 7.2, 2.4, 4.8, 1.2), box(4.8, 3.6, 2.4, 8.4, 1.2), box(9.6, 0, 2.4, 12, 1.2)]
+
+/** Three rising bars, of which the first few are full. */
+const qualityBars = (full: number, color = 'light-dark(var(--primary-80), var(--primary-5))'): Drawing => ({
+  size: [12, 12],
+  color,
+  shapes: bars.map((bar, index) =>
+    index < full ? solid(bar) : solid(bar, 'light-dark(var(--primary-20), var(--primary-50))'),
+  ),
+})
+
 /** Every icon of the product by the name that the screens use. */
 export const drawings = {
   AddConnection: { size: [16, 16], color: 'var(--primary-50)', shapes: personWithPlus },
   AddIcon: { size: [16, 16], shapes: [line(circle(8, 8, 6.25)), line('M8 5.25v5.5M5.25 8h5.5')] },
+  AiStar: {
+    size: [13, 13],
+    shapes: [
+      solid('M6.5 0C7.1 3.9 9.1 5.9 13 6.5 9.1 7.1 7.1 9.1 6.5 13 5.9 9.1 3.9 7.1 0 6.5 3.9 5.9 5.9 3.9 6.5 0Z'),
+    ],
+  },
+  ArrowsIn: { size: [16, 16], shapes: [line('M13.5 2.5l-4 4m0-3.5v3.5H13M2.5 13.5l4-4m0 3.5V9.5H3')] },
+  ArrowsOut: { size: [16, 16], shapes: [line('M9.5 6.5l4-4m0 3.5V2.5H10M6.5 9.5l-4 4m0-3.5v3.5H6')] },
   Back: {
     size: [16, 16],
     color: 'var(--text-color)',
@@ -36,12 +55,21 @@ export const drawings = {
     ],
     attributes: { class: 'blur-icon' },
   },
+  BadCallQuality: qualityBars(1, error),
   Camera: {
     size: [16, 16],
     color: off,
     slash: error,
     shapes: [line(box(1.25, 3.75, 9.75, 8.5, 2)), line(lens)],
     active: { color: white, slash: undefined, shapes: [soft(box(1.25, 3.75, 8.5, 8.5, 1.5)), soft(lens)] },
+  },
+  ChatBubble: {
+    size: [22, 22],
+    shapes: [
+      line(
+        'M6 4.75h10a2.25 2.25 0 0 1 2.25 2.25v6A2.25 2.25 0 0 1 16 15.25h-5l-3.75 3v-3H6A2.25 2.25 0 0 1 3.75 13V7A2.25 2.25 0 0 1 6 4.75Z',
+      ),
+    ],
   },
   Checkmark: { size: [16, 16], shapes: [line('M2.75 8.5 6.25 12l7-7.5')] },
   CloseIcon: { size: [14, 14], color: 'var(--cross)', shapes: [line('M3 3l8 8M11 3l-8 8')] },
@@ -72,6 +100,7 @@ export const drawings = {
       solid('M0 3.4 17.8 18a5 5 0 0 0 6.4 0L42 3.4v23.1a3.5 3.5 0 0 1-3.5 3.5h-35A3.5 3.5 0 0 1 0 26.5Z'),
     ],
   },
+  ExcellentCallQuality: qualityBars(3),
   Exit: {
     size: [16, 16],
     color: white,
@@ -79,6 +108,8 @@ export const drawings = {
   },
   Expand: { size: [16, 16], shapes: [line('M9.5 6.5 14 2M10 2h4v4M6.5 9.5 2 14M2 10v4h4')] },
   Eye: { size: [16, 16], shapes: eye },
+  Following: { size: [16, 16], shapes: [line(circle(6, 4.75, 2.5)), line(`${person}M10.75 7l1.5 1.5L15 5.5`)] },
+  GoodCallQuality: qualityBars(2),
   Google: {
     size: [25, 24],
     shapes: [
@@ -142,6 +173,7 @@ export const drawings = {
     shapes: [line(capsule), stand],
     active: { color: white, slash: undefined, shapes: [soft(capsule), stand] },
   },
+  More: { size: [16, 16], shapes: [2.5, 8, 13.5].map((x) => solid(circle(x, 8, 1.6))) },
   NoBackgroundBlur: {
     size: [15, 12],
     color: off,
@@ -171,6 +203,12 @@ export const drawings = {
     ],
   },
   PlusIcon: { size: [16, 16], shapes: [line('M8 2.75v10.5M2.75 8h10.5')] },
+  RemoteControl: {
+    size: [16, 16],
+    color: off,
+    shapes: [line(pointer), { ...line('M2 13 14 2'), stroke: error }],
+    active: { color: white, shapes: [soft(pointer)] },
+  },
   Screen: {
     size: [16, 16],
     shapes: [
@@ -180,6 +218,19 @@ export const drawings = {
     ],
   },
   SearchIcon: { size: [12, 12], shapes: [line(circle(5, 5, 3.75)), line('M7.9 7.9l3.1 3.1')] },
+  ShareBox: {
+    size: [22, 22],
+    shapes: [
+      line(
+        'M2.75 7V6.25a1.5 1.5 0 0 1 1.5-1.5H5M8.25 4.75h.5M12 4.75h.5M15.5 4.75h.75a1.5 1.5 0 0 1 1.5 1.5V7M2.75 10.25v.5M2.75 14v.75a1.5 1.5 0 0 0 1.5 1.5H5M8.25 16.25h1.5',
+      ),
+      line('M16.75 11.75v6M13.75 14.75h6'),
+    ],
+  },
+  SharedWindowsIcon: {
+    size: [17, 16],
+    shapes: [line('M5.25 2.25h8a2 2 0 0 1 2 2v5.5'), soft(box(1.75, 5.75, 10, 8, 1.25))],
+  },
   SharingMenuIcon: {
     size: [12, 12],
     color: white,

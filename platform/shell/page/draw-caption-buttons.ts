@@ -8,7 +8,7 @@ export interface CaptionButtons {
   isMinimizable: boolean
 }
 
-/** Draws the window's buttons over the page, in its upper right corner. */
+/** Draws the window's buttons over the page, in its upper right corner. A small page sets `--caption-button-width`. */
 export function drawCaptionButtons(ipc: PageIpc, buttons: CaptionButtons): void {
   const { color, symbolColor, height, isMaximizable, isMinimizable } = buttons
   const shapes = {
@@ -22,7 +22,7 @@ export function drawCaptionButtons(ipc: PageIpc, buttons: CaptionButtons): void 
   style.replaceSync(`
     :host { all: initial; position: fixed; inset: 0 0 auto auto; z-index: 2147483647; display: flex; height: ${height}px;
       background: ${color}; app-region: no-drag }
-    button { all: unset; width: 46px; display: grid; place-items: center; color: ${symbolColor} }
+    button { all: unset; width: var(--caption-button-width, 46px); display: grid; place-items: center; color: ${symbolColor} }
     button:hover { background: color-mix(in srgb, currentColor 15%, transparent) }
     button[name=close]:hover { background: #c42b1c; color: #fff }
     svg { width: 10px; height: 10px; fill: none; stroke: currentColor }

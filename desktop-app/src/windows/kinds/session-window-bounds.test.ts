@@ -6,7 +6,7 @@ test.each([
   [304, 101, 1, false],
   [305, 100, 1, true],
   [300, 102, 1, true],
-  [456, 151, 1.5, false],
+  [456, 152, 1.5, false],
 ])('a session window of %d × %d at zoom %d is remembered: %s', (width, height, zoom, expected) => {
   expect(isWorthRemembering({ x: 0, y: 0, width, height }, zoom)).toBe(expected)
 })

@@ -1,10 +1,10 @@
 import type { Rectangle } from 'electron'
-
-const focusMode = { width: 304, height: 101 }
+import { baseFocusModeSize } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 
 /** In focus mode the session window shrinks to a strip; it should not reopen as one. */
 export function isWorthRemembering(window: Rectangle, zoom: number): boolean {
-  return window.height > focusMode.height * zoom || window.width > focusMode.width * zoom
+  const { width, height } = baseFocusModeSize
+  return window.height > Math.round(height * zoom) || window.width > Math.round(width * zoom)
 }
 
 /** The window's place as fractions of its display, so that it can reopen on a display of another size. */

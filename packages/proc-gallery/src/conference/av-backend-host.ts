@@ -8,11 +8,8 @@ import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { sendViaRelay } from '@orvelle/lib-ipc/rpc/send-via-relay.ts'
 import { JitsiAVBackend } from './jitsi-av-backend.ts'
 
-/** What the session window itself does with its conference. */
-export type AVBackendHost = Omit<JitsiAVBackend, 'open' | 'leave'>
-
 /** Makes this window's one conference backend, which the background process opens and leaves. */
-export function createAVBackendHost(): AVBackendHost {
+export function createAVBackendHost(): JitsiAVBackend {
   const argv = createProxy(desktopRemoteService).getArgv()
   const backend = new JitsiAVBackend({
     library,

@@ -1,0 +1,128 @@
+import { type Gallery, gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
+import type { ServiceDescriptor } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
+import { serveStores } from '@orvelle/lib-store/serve-stores.ts'
+import { omit } from 'es-toolkit'
+import { analytics } from './clients.ts'
+import { inBackground } from './logger.ts'
+import { useCall } from './stores/call.ts'
+import { useChat } from './stores/chat.ts'
+import { useDevices } from './stores/devices.ts'
+import { useDialogs } from './stores/dialogs.ts'
+import { useInert } from './stores/inert.ts'
+import { useMembers } from './stores/members.ts'
+import { useQuality } from './stores/quality.ts'
+import { useRoom } from './stores/room.ts'
+import { useSharing } from './stores/sharing.ts'
+import { useTranscription } from './stores/transcription.ts'
+import { useView } from './stores/view.ts'
+import { useViewing } from './stores/viewing.ts'
+
+/** No store has these yet. */
+const tutorialMembers = [
+  'activeOnboardingVideo',
+  'addTransparentBorder',
+  'bringOnboardingToFront',
+  'closeOnboardingGame',
+  'createGameWindow',
+  'exitTour',
+  'exitTutorial',
+  'highlightWindow',
+  'maybeNotifyTicTacToeRemoteUserJoined',
+  'maybePlayOnboardingVideo',
+  'muteOnboardingVideo',
+  'notifyTicTacToeBotLeft',
+  'notifyTicTacToeStartGame',
+  'notifyTicTacToeUserShared',
+  'notifyTicTacToeUserUnshared',
+  'onboardingIds',
+  'onboardingManager',
+  'onboardingTooltipLabel',
+  'onboardingVideoMuted',
+  'onBotWonOnboardingGame',
+  'onLocalSharedWindowsChangedDuringOnboarding',
+  'onOnboardingGameDraw',
+  'onTicTacToeCompleted',
+  'onTicTacToeTurnTaken',
+  'onTicTacToeWindowClosed',
+  'onUserSharedOnboardingGame',
+  'onUserWonOnboardingGame',
+  'setOnboardingActive',
+  'showBTFTooltip',
+  'showOnboardingTooltips',
+  'startOnboarding',
+  'toggleTour',
+  'unhighlightWindow',
+  'unmuteOnboardingVideo',
+] as const
+
+const contract: ServiceDescriptor<Omit<Gallery, (typeof tutorialMembers)[number]>> = {
+  channel: gallery.channel,
+  properties: omit(gallery.properties, tutorialMembers),
+}
+
+/** Serves the stores to the other processes as "gallery", and reports the user's actions to analytics. */
+export function serveGallery(): End {
+  inBackground('report the view', () => analytics().viewActivated('sharing'))
+  const stores = [
+    useCall(),
+    useChat(),
+    useDevices(),
+    useDialogs(),
+    useInert(),
+    useMembers(),
+    useQuality(),
+    useRoom(),
+    useSharing(),
+    useTranscription(),
+    useView(),
+    useViewing(),
+  ] as const
+  return serveStores(contract, stores, {
+    analytics: analytics(),
+    prefix: 'sharing',
+    reported: {
+      connectToOrvelle: ({ orvelle: { id, name }, sessionStartedBy }) => ({ id, name, joinType: sessionStartedBy }),
+      interrupted: true,
+      getActiveOrvelle: true,
+
+      toggleVideo: true,
+      changeCamera: true,
+      changeMicrophone: true,
+      changeSpeakers: true,
+      updateUseBackgroundBlur: true,
+      breakJvbDataChannel: true,
+      setFakeRemoteUsers: true,
+
+      disableScreenStream: true,
+      bringToFrontByJid: true,
+      toggleFollowing: true,
+      enableRemoteControl: true,
+      disableRemoteControl: true,
+      toggleRemoteControl: true,
+      updateSharingNotificationPreference: true,
+      createShareBox: true,
+      shareNewPairshell: true,
+      createPairshell: true,
+
+      enableTranscription: true,
+      disableTranscription: true,
+      toggleChat: true,
+      sendChatMessage: true,
+
+      openInviteDialog: true,
+      openQualityDialog: true,
+      openUserSettings: true,
+      openUserSettingsCamera: true,
+      openInspector: true,
+
+      setIsFocusMode: true,
+      setCompactView: true,
+      setVerticalView: true,
+      setGalleryView: true,
+      setHorizontalView: true,
+      cycleViewForward: true,
+      cycleViewBackward: true,
+    },
+  })
+}

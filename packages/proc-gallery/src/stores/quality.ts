@@ -1,0 +1,20 @@
+import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality.ts'
+import { defineStore } from 'pinia'
+import { avBackend } from '../clients.ts'
+
+export const useQuality = defineStore('quality', {
+  state: () => ({ callQualityDescriptor: null as CallQualityDescriptor | null }),
+
+  getters: {
+    isCallQualityBad: ({ callQualityDescriptor }) => callQualityDescriptor?.overall.level === 'bad',
+  },
+
+  actions: {
+    onCallQualityChanged(descriptor: CallQualityDescriptor) {
+      this.callQualityDescriptor = descriptor
+    },
+
+    /** For the inspector. */
+    breakJvbDataChannel: () => avBackend().breakJvbDataChannel(),
+  },
+})

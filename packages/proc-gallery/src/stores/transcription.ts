@@ -1,0 +1,34 @@
+import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
+import { defineStore } from 'pinia'
+import { avBackend, frontend } from '../clients.ts'
+import { inBackground } from '../logger.ts'
+
+/** Whether the meeting is transcribed. Only the conference's report changes that, never a request. */
+export const useTranscription = defineStore('transcription', {
+  state: () => ({
+    transcriptionAvailable: false,
+    transcriptionEnabled: false,
+    /** The session has announced that transcription starts by itself, and the user hasn't been told yet. */
+    isAutoStartPending: false,
+  }),
+
+  actions: {
+    async enableTranscription() {
+      if (!this.transcriptionEnabled) await avBackend().enableTranscription()
+    },
+
+    async disableTranscription() {
+      if (this.transcriptionEnabled) await avBackend().disableTranscription()
+    },
+
+    onTranscriptionStatusChanged(isEnabled: boolean) {
+      this.transcriptionEnabled = isEnabled
+      if (!isEnabled) return
+      const startedBy = this.isAutoStartPending ? 'auto' : 'user'
+      const skipsAutoNotice = localStorage.getItem(LocalStorageKey.TOLVANE_SUMMARY_AUTO_START_DO_NOT_REMIND) === 'true'
+      if (startedBy === 'auto' && skipsAutoNotice) return
+      this.isAutoStartPending = false
+      inBackground('open the transcription notice', () => frontend().openTranscriptionStartedDialog(startedBy))
+    },
+  },
+})

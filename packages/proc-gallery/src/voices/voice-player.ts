@@ -1,0 +1,96 @@
+import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
+import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
+import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { type Logger, rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
+import { compact, uniq } from 'es-toolkit'
+
+type AudioElement = Pick<HTMLAudioElement, 'srcObject' | 'play' | 'pause' | 'setSinkId'>
+
+const playLimitMs = 5000
+const retryDelayMs = 500
+const maxAttempts = 2
+const defaultOutput = ''
+
+const identityOf = (stream: MediaStream | null) => stream?.getAudioTracks()[0]?.id ?? stream?.id
+
+/** Plays one member's voice through an audio element, until the scope ends. */
+export class VoicePlayer {
+  readonly #element: AudioElement
+  readonly #scope: Scope
+  readonly #logger: Logger
+  readonly #plays = new SerialTaskQueue()
+  #stream: MediaStream | null = null
+  #playRetries = 0
+
+  constructor(element: AudioElement, avJid: string, scope: Scope) {
+    this.#element = element
+    this.#scope = scope
+    this.#logger = rootLogger.namespace('remote-user-audio').withContext({ avJid })
+    scope.add(() => (element.srcObject = null))
+  }
+
+  setStream(stream: MediaStream | null): void {
+    const hasChanged = identityOf(stream) !== identityOf(this.#stream)
+    this.#stream = stream
+    if (!hasChanged) return
+    this.#logger.info('Audio stream changed', { newStreamId: stream?.id })
+    this.#playRetries = 0
+    if (stream) this.#enqueuePlay()
+  }
+
+  /** The preferred speaker may be unplugged; then the conference's speaker is tried, and last the default output. */
+  async setAudioOutput(activeSpeakerId: string | null): Promise<void> {
+    const preferredId = getPreferredDevices().speakerDeviceId
+    if (!preferredId) {
+      this.#logger.info('No speakerDeviceId to set local audio output to')
+      return
+    }
+    for (const speakerDeviceId of [...uniq(compact([preferredId, activeSpeakerId])), defaultOutput]) {
+      try {
+        await this.#element.setSinkId(speakerDeviceId)
+        this.#logger.info('Successfully set local audio output', { speakerDeviceId })
+        return
+      } catch (error) {
+        if (this.#scope.hasEnded) return
+        this.#logger.error('Failed to set local audio output', { speakerDeviceId, [errorTrackingKey]: error })
+      }
+    }
+  }
+
+  #enqueuePlay(): void {
+    this.#logger.info('Enqueueing play()')
+    void this.#plays.add(() => this.#play())
+  }
+
+  async #play(): Promise<void> {
+    if (this.#scope.hasEnded) return
+    const stream = this.#stream
+    if (!stream) {
+      this.#logger.info('Attempted to play audio for remote user, but no stream was available. Waiting')
+      return
+    }
+    try {
+      this.#element.srcObject = stream
+      await this.#scope.wait(withTimeout(this.#element.play(), playLimitMs))
+      this.#logger.info('Successfully attached audio. Playing stream', { streamId: stream.id })
+      this.#playRetries = 0
+    } catch (error) {
+      // A stream that came meanwhile has its own play in the queue.
+      const isCurrent = identityOf(stream) === identityOf(this.#stream)
+      if (isCurrent && !this.#scope.hasEnded) this.#onPlayFailed(stream, error)
+    }
+  }
+
+  #onPlayFailed(stream: MediaStream, error: unknown): void {
+    const context = { playRetries: ++this.#playRetries, streamId: stream.id, [errorTrackingKey]: error }
+    if (this.#playRetries >= maxAttempts) {
+      this.#logger.error('Retries exceeded. Cannot play audio for user', context)
+      return
+    }
+    this.#logger.error('Error playing user audio for user. Pausing & retrying', context)
+    this.#element.pause()
+    this.#scope.after(retryDelayMs, () => this.#enqueuePlay())
+  }
+}
