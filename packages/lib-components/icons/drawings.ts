@@ -191,6 +191,7 @@ export const drawings = {
     ],
   },
   Pairshell: { size: [16, 16], shapes: [line(box(1.25, 2.25, 13.5, 11.5, 2)), line('M4.5 6l2 2-2 2M8.5 10.25h3')] },
+  Pause: { size: [10, 10], shapes: [soft('M1.75 .75h1.5v8.5h-1.5ZM6.75 .75h1.5v8.5h-1.5Z')] },
   Pencil: { size: [16, 16], shapes: [line('M10.75 1.75l2.5 2.5L6 11.5H3.5V9ZM2 14.5h12')] },
   PhoneIcon: {
     size: [13, 13],
@@ -202,6 +203,7 @@ export const drawings = {
       ),
     ],
   },
+  Play: { size: [10, 10], shapes: [soft('M1.75 .75 9 5 1.75 9.25Z')] },
   PlusIcon: { size: [16, 16], shapes: [line('M8 2.75v10.5M2.75 8h10.5')] },
   RemoteControl: {
     size: [16, 16],
