@@ -1,4 +1,5 @@
-import type { SurfaceType } from './surfaces.ts'
+import type { SessionUser } from './session.ts'
+import type { SurfaceType, WindowData } from './surfaces.ts'
 
 export const SharingState = {
   NotSharing: 0,
@@ -11,6 +12,14 @@ export type SharingState = (typeof SharingState)[keyof typeof SharingState]
 
 /** What to share: a whole display, or windows by their native ids. */
 export type SharingSpec = { shareDisplay: true; displayId: string } | { sharedWindows: number[] }
+
+/** The payload of the message "update" to the window-sharing dialog. */
+export interface WindowSharingDialogUpdate {
+  /** Null outside a session. */
+  localUserProfile: SessionUser | null
+  /** The windows to offer. */
+  windowBounds: WindowData[]
+}
 
 export interface SharedWindowEntry {
   wid: number

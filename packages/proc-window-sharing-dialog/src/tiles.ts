@@ -1,0 +1,33 @@
+import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import type { DesktopCaptureSource } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { isOwnPairWindow, isOwnTabWindow } from '@orvelle/lib-ipc/helpers/own-windows.ts'
+import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+
+export interface WindowTile {
+  /** The native window id. */
+  id: number
+  name: string
+  picture: string
+}
+
+export function fetchSources(type: 'screen' | 'window'): Promise<DesktopCaptureSource[]> {
+  const thumbnailSize = { width: 300, height: 300 }
+  return createProxy(desktopRemoteService).getDesktopCapturerSources({ types: [type], thumbnailSize })
+}
+
+/** One tile for each source that is among the offered windows. Other members' windows can't be passed on. */
+export function windowTiles(sources: readonly DesktopCaptureSource[], offered: readonly WindowData[]): WindowTile[] {
+  return sources.flatMap((source) => {
+    const window = offered.find(({ id }) => id === parseMediaSourceId(source.id))
+    if (!window || isOwnPairWindow(window) || isOwnTabWindow(window)) return []
+    return { id: window.id, name: nameOf(window, source), picture: source.thumbnailDataURL }
+  })
+}
+
+/** The program's name stands without its folder, which alone would fill the tile. Our own titles say it all. */
+function nameOf({ owner, title, orvelle }: WindowData, source: DesktopCaptureSource): string {
+  const program = orvelle ? '' : owner.split(/[/\\]/).at(-1)
+  return [program, title || source.name].filter(Boolean).join(' - ')
+}
