@@ -6,6 +6,7 @@ import { signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { restrictRelay } from '@orvelle/lib-ipc/rpc/relay.ts'
 import type { WebContentsNames } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { serveWindowList } from '../displays/serve-window-list.ts'
 import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
 import { ChatWindow } from './chat/chat-window.ts'
 import { hiddenProcesses } from './kinds/hidden-processes.ts'
@@ -63,11 +64,11 @@ export class WindowCreationService implements Hosted<Contract> {
     await browserWindow.loadURL('chrome://webrtc-internals')
   }
 
-  /** Only this window's page can ask for the key of the stored sign-in. */
+  /** Only this window's page can ask for the key of the stored sign-in and for the window list. */
   async createBackgroundRenderer(signInKey: string): Promise<WindowHandle> {
     const handOverKey: WindowStep = ({ window }) =>
       window.webContents.ipc.on(signInKeyChannel, (event) => (event.returnValue = signInKey))
-    const plan = { ...hiddenProcesses['background-renderer'], beforeLoad: [handOverKey] }
+    const plan = { ...hiddenProcesses['background-renderer'], beforeLoad: [handOverKey, serveWindowList] }
     const handle = await this.#maker.make('background-renderer', plan)
     new MainRendererWatch().start()
     return handle

@@ -20,7 +20,16 @@ test('the choice is one display or windows in the order of choice', () => {
 })
 
 test('only offered windows get a tile, and no pair window does', () => {
-  const sources = [1, 2, 3, 4].map((id) => ({ id: `window:${id}:0`, name: 'Source', thumbnailDataURL: '', display_id: '' }))
-  const offered = [makeWindow(2, { title: '' }), makeWindow(1), makeWindow(3, { pid: 7, title: 'Orvelle - Remote Window' })]
+  const sources = [1, 2, 3, 4].map((id) => ({
+    id: `window:${id}:0`,
+    name: 'Source',
+    thumbnailDataURL: '',
+    display_id: '',
+  }))
+  const offered = [
+    makeWindow(2, { title: '' }),
+    makeWindow(1),
+    makeWindow(3, { pid: 7, title: 'Orvelle - Remote Window' }),
+  ]
   expect(windowTiles(sources, offered).map(({ name }) => name)).toEqual(['editor - Window 1', 'editor - Source'])
 })

@@ -1,10 +1,9 @@
-import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { Emits } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
 
 export type LocalSharesEvents = {
-  /** Follows every read of the window list, and at once every end of a share. */
+  /** Follows every new window list and every change of what is shared. */
   'shared-windows': [windows: FilteredWindows]
   'remote-control-changed': [isEnabled: boolean]
 }
@@ -18,12 +17,4 @@ export interface LocalShares extends Emits<LocalSharesEvents> {
   readonly remoteControlEnabled: boolean
   /** Reads the window list again; a list younger than 200 ms is reused. */
   read(): Promise<FilteredWindows>
-}
-
-/** What the overlays must know of a window that shows another member's surface. */
-export interface PairWindowPlace {
-  /** The id of the surface that it shows. */
-  canonicalId: string
-  /** The part of the window's bounds that shows the picture. */
-  getWorkArea(bounds: Bounds): Bounds
 }

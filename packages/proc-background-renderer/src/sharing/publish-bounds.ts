@@ -1,0 +1,65 @@
+import { isEqual, maxBy } from 'es-toolkit'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { platform } from '@orvelle/lib-ipc/helpers/platform.ts'
+import { DataChannelEvent } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { displayAsWindowData } from '@orvelle/lib-surfaces/display-as-window-data.ts'
+import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
+import { overlapFraction, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import type { DisplaysMonitor } from '../display/displays-monitor.ts'
+import type { Peer } from '../peers/peer.ts'
+import type { LocalShares } from './local-shares.ts'
+import type { Streamer } from './streamer.ts'
+
+const tickMs = 1500
+const shortestRepeatMs = 1000
+
+export interface BoundsSources {
+  shares: LocalShares
+  streamer: Pick<Streamer, 'isVideoStreaming'>
+  displays: DisplaysMonitor
+  /** The part of the display that the application works on. */
+  workingArea: Size
+}
+
+/** Tells a member what the local user shares: at once when that changes, and again and again while it doesn't. */
+export function publishBounds(peer: Pick<Peer, 'scope' | 'send'>, sources: BoundsSources): void {
+  const { shares, streamer, displays, workingArea } = sources
+  let last: { windows: FilteredWindows; sentAt: number } | undefined
+
+  function onUpdate(windows: FilteredWindows): void {
+    if (last && Date.now() - last.sentAt < shortestRepeatMs && !hasChanged(windows, last.windows)) return
+    last = { windows, sentAt: Date.now() }
+    const { isVideoStreaming } = streamer
+    peer.send({
+      event: DataChannelEvent.WINDOW_BOUNDS_EVENT,
+      remoteControlEnabled: shares.remoteControlEnabled,
+      positions: isVideoStreaming ? windows.sharedWindows.map((window) => asSent(window, displays.all)) : [],
+      locked: !isVideoStreaming,
+      bounds: { x: 0, y: 0, width: workingArea.width, height: workingArea.height },
+      sharedDisplay: windows.sharedDisplay && displayAsWindowData(windows.sharedDisplay),
+      sourceMetaData: { platform: platform.isWindows() ? 'windows' : 'macos' },
+    })
+  }
+
+  peer.scope.on(shares, 'shared-windows', onUpdate)
+  peer.scope.every(tickMs, async () => {
+    const windows = await shares.read()
+    if (!peer.scope.hasEnded) onUpdate(windows)
+  })
+}
+
+/** The end of the last window's share waits for the next turn: the window may be on its way into fullscreen. */
+function hasChanged({ sharedWindows, sharedDisplay }: FilteredWindows, sent: FilteredWindows): boolean {
+  return (
+    sharedDisplay !== sent.sharedDisplay || (sharedWindows.length > 0 && !isEqual(sharedWindows, sent.sharedWindows))
+  )
+}
+
+/** Viewers place a window themselves; they need only its size, and the scale in which that is given. */
+function asSent(window: WindowData, displays: readonly OrvelleDisplay[]): WindowData {
+  const overlap = ({ bounds }: OrvelleDisplay) => overlapFraction(toRect(window), bounds)
+  const holders = displays.filter((display) => overlap(display) > 0)
+  return { ...window, x: 0, y: 0, scaleFactor: maxBy(holders, overlap)?.scaleFactor }
+}

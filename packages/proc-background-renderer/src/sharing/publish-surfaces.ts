@@ -1,0 +1,87 @@
+import { isEqual } from 'es-toolkit'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
+import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import {
+  type Surface,
+  type SurfaceChange,
+  type SurfaceMessage,
+  SurfaceState,
+} from '@orvelle/lib-surfaces/surface-state.ts'
+import type { RemoteSurface } from '../viewing/remote-surface.ts'
+import type { LocalShares } from './local-shares.ts'
+import { isPublishedWindow } from './window-exclusion.ts'
+
+export interface SurfaceSources {
+  shares: Pick<LocalShares, 'allLocalWindows' | 'filteredWindows' | 'on'>
+  pairWindows: { getWindow(nativeWindowId: number): Pick<RemoteSurface, 'canonicalId' | 'getWorkArea'> | undefined }
+  colorId(): number
+}
+
+/** Tells the overlays, for the life of the process, where the windows are and which of them are shared. */
+export function publishSurfaces(
+  channel: Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>,
+  sources: SurfaceSources,
+): void {
+  const state = new SurfaceState()
+  const publish = (change: SurfaceChange) => {
+    state.applyChanges([change])
+    channel.postMessage({ type: 'APPLY_CHANGES', payload: [change] } satisfies SurfaceMessage)
+  }
+
+  channel.addEventListener('message', ({ data }: MessageEvent<SurfaceMessage>) => {
+    if (data.type === 'GET_SURFACES') publish({ type: 'replace-all-surfaces', surfaces: state.surfaces })
+  })
+
+  sources.shares.on('shared-windows', ({ sharedDisplay }) => {
+    const display = sharedDisplay && displaySurface(sharedDisplay, sources.colorId())
+    const former = [...state.surfaces.values()].find(({ surfaceType }) => surfaceType === SurfaceType.DISPLAY)
+    if (former && former.id !== display?.id) publish({ type: 'remove', id: former.id })
+    if (display && display.id !== former?.id) publish({ type: 'add', surface: display })
+
+    const windows = sources.shares.allLocalWindows.filter(isPublishedWindow)
+    const all = [...(display ? [display] : []), ...windows.map((window) => windowSurface(window, sources))]
+    const surfaces = new Map(all.map((surface) => [surface.id, surface]))
+    if (!isEqual(layoutOf(surfaces), layoutOf(state.surfaces))) publish({ type: 'replace-all-surfaces', surfaces })
+  })
+}
+
+/** What makes the overlays draw again. A new title doesn't. */
+function layoutOf(surfaces: ReadonlyMap<string, Surface>) {
+  return new Map(
+    [...surfaces].map(([id, { bounds, workArea, order, shared }]) => [id, [bounds, workArea, order, shared]]),
+  )
+}
+
+function displaySurface({ displayId, bounds, spaceId }: OrvelleDisplay, borderColorId: number): Surface {
+  return {
+    id: makeCanonicalId({ surfaceType: SurfaceType.DISPLAY, nativeId: displayId }),
+    surfaceType: SurfaceType.DISPLAY,
+    bounds,
+    workArea: bounds,
+    borderColorId,
+    shared: true,
+    remote: false,
+    title: `Space #${spaceId}`,
+    owner: 'Entire Display',
+  }
+}
+
+function windowSurface(window: WindowData, { shares, pairWindows, colorId }: SurfaceSources): Surface {
+  const { surfaceType, order, title, owner } = window
+  const bounds = toRect(window)
+  const pairWindow = pairWindows.getWindow(window.id)
+  return {
+    id: (pairWindow ?? window).canonicalId,
+    surfaceType,
+    order,
+    bounds,
+    workArea: pairWindow?.getWorkArea(bounds) ?? bounds,
+    borderColorId: colorId(),
+    shared: shares.filteredWindows.sharedWindows.some(({ id }) => id === window.id),
+    remote: pairWindow !== undefined,
+    title,
+    owner,
+  }
+}

@@ -1,0 +1,116 @@
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { SharedWindowEntry } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
+import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { type FilteredWindows, nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
+import { filterWindows } from './filter-windows.ts'
+import type { LocalShares, LocalSharesEvents } from './local-shares.ts'
+import type { WindowReader } from './window-reader.ts'
+
+const logger = rootLogger.namespace('selected-window-filterer')
+/** Some programs take their window off the desktop for a moment when it enters or leaves fullscreen. */
+const returnTimeMs = 2000
+
+type Reader = Pick<WindowReader, 'allLocalWindows' | 'windowData' | 'read' | 'on'>
+
+/** What the user has chosen to share, either windows or one display, held against the windows that exist. */
+export class ShareSelection extends DelegatingEventEmitter<LocalSharesEvents> implements LocalShares {
+  filteredWindows = nothingShared
+  readonly #reader: Reader
+  /** In the order of sharing. */
+  readonly #windowIds = new Set<number>()
+  readonly #vanished = new Map<number, { wasFullscreen: boolean; at: number }>()
+  #display: OrvelleDisplay | undefined
+  #remoteControlEnabled = true
+
+  constructor(reader: Reader) {
+    super()
+    this.#reader = reader
+    reader.on('windowsChanged', () => this.#onWindowsChanged())
+  }
+
+  get allLocalWindows(): readonly WindowData[] {
+    return this.#reader.allLocalWindows
+  }
+
+  get entries(): SharedWindowEntry[] {
+    if (this.#display) return [{ wid: this.#display.displayId, type: SurfaceType.DISPLAY }]
+    return [...this.#windowIds].map((wid) => ({ wid, type: SurfaceType.WINDOW }))
+  }
+
+  get remoteControlEnabled(): boolean {
+    return this.#remoteControlEnabled
+  }
+
+  set remoteControlEnabled(isEnabled: boolean) {
+    this.#remoteControlEnabled = isEnabled
+    this.emit('remote-control-changed', isEnabled)
+  }
+
+  async read(): Promise<FilteredWindows> {
+    await this.#reader.read()
+    return this.filteredWindows
+  }
+
+  /** Adds to the shared windows, and ends the share of a display even when the list is empty. */
+  shareWindows(ids: readonly number[]): void {
+    this.#display = undefined
+    for (const wid of ids) {
+      if (this.filteredWindows.shareableWindows.some(({ id }) => id === wid)) {
+        logger.info('Sharing window', { wid })
+        this.#windowIds.add(wid)
+      } else logger.warn('Cannot share window. It is not among the shareable ones.', { wid })
+    }
+    this.#update()
+  }
+
+  unshareWindow(wid: number): void {
+    this.#vanished.delete(wid)
+    if (!this.#windowIds.delete(wid)) return logger.warn('Cannot stop sharing window. It is not being shared.', { wid })
+    logger.info('Unsharing window', { wid })
+    this.#update()
+  }
+
+  shareDisplay(display: OrvelleDisplay): void {
+    this.#replace(display)
+  }
+
+  unshareAll(): void {
+    this.#replace(undefined)
+  }
+
+  #replace(display: OrvelleDisplay | undefined): void {
+    if (this.#windowIds.size > 0) logger.info('Unsharing all windows', { windowCount: this.#windowIds.size })
+    this.#windowIds.clear()
+    this.#vanished.clear()
+    this.#display = display
+    this.#update()
+  }
+
+  #onWindowsChanged(): void {
+    const { shareableWindows } = filterWindows(this.#reader.windowData, this.#windowIds)
+    const find = (wid: number) => shareableWindows.find(({ id }) => id === wid)
+    for (const [wid, { wasFullscreen, at }] of this.#vanished) {
+      if (Date.now() - at > returnTimeMs) this.#vanished.delete(wid)
+      else if (find(wid)?.fullscreen === !wasFullscreen) {
+        const change = wasFullscreen ? 'after leaving fullscreen' : 'now that it is fullscreen'
+        logger.warn(`Re-sharing window ${change}`, { wid })
+        this.#vanished.delete(wid)
+        this.#windowIds.add(wid)
+      }
+    }
+    for (const { id: wid, fullscreen } of this.filteredWindows.sharedWindows) {
+      if (find(wid)) continue
+      logger.info('Unsharing window, which has gone', { wid })
+      this.#windowIds.delete(wid)
+      this.#vanished.set(wid, { wasFullscreen: fullscreen, at: Date.now() })
+    }
+    this.#update()
+  }
+
+  #update(): void {
+    this.filteredWindows = { ...filterWindows(this.#reader.windowData, this.#windowIds), sharedDisplay: this.#display }
+    this.emit('shared-windows', this.filteredWindows)
+  }
+}
