@@ -155,7 +155,10 @@ async function join({ orvelle, localUser, localAppSettings }: JoinRequest): Prom
   // The conference delivers its chat history during the join, and the hub must know the room by then.
   chatHub.send('session-started', orvelle.id)
   await session().startNewSession(localUser, orvelle, localAppSettings)
-  useViewing().onRemoteSharedWindowsChanged(await session().getRemoteSharedWindows())
+  // The call works by now, and the session's next event brings this list again.
+  inBackground('list the shared windows', async () => {
+    useViewing().onRemoteSharedWindowsChanged(await session().getRemoteSharedWindows())
+  })
 }
 
 function reportJoin({ orvelle, localUser }: JoinRequest, outcome: Record<string, string>): void {
