@@ -5,7 +5,7 @@ import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
-import type { FrontendController } from './frontend/frontend-controller.ts'
+import type { MainMenuWindow } from './frontend/main-menu-window.ts'
 
 const logger = rootLogger.namespace('setup')
 const app = createProxy(desktopAppService)
@@ -13,12 +13,12 @@ const native = createProxy(orvelleNative)
 
 /** Ends what still runs, in order, and then the application, whatever fails on the way. */
 export async function quitApplication(
-  frontend: Pick<FrontendController, 'onAppQuit'>,
+  mainMenu: Pick<MainMenuWindow, 'onAppQuit'>,
   conferences: Pick<JitsiBackendFacade, 'inConference' | 'leave'>,
 ): Promise<void> {
   logger.info('Quitting application')
   await leaveConferences(conferences)
-  await attempt('frontendWindow.onAppQuit', frontend.onAppQuit(), 1000)
+  await attempt('frontendWindow.onAppQuit', mainMenu.onAppQuit(), 1000)
   await attempt('OrvelleNative.stopDisplayScaleMonitor', native.stopDisplayScaleMonitor(), 200)
   logger.info('Done quitting application')
   await app.quit(true)

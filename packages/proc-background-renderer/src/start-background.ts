@@ -2,10 +2,6 @@ import { analytics } from '@orvelle/lib-ipc/contracts/analytics.ts'
 import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { featureFlags } from '@orvelle/lib-ipc/contracts/feature-flags.ts'
-import {
-  frontendController,
-  type FrontendController as Frontend,
-} from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
 import { jitsiBackendClient } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import { jitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { localStorageService } from '@orvelle/lib-ipc/contracts/local-storage.ts'
@@ -23,7 +19,7 @@ import { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import { WebSocketProxyFactory } from './conference/websocket-proxy-factory.ts'
 import { ScreenBounds } from './display/screen-bounds.ts'
 import { startingDisplay } from './display/starting-display.ts'
-import { FrontendController } from './frontend/frontend-controller.ts'
+import { createFrontend, ownedFrontendController } from './frontend/create-frontend.ts'
 import { quitApplication } from './quit-application.ts'
 import { serveSession } from './session/serve-session.ts'
 import { startOptions } from './start-options.ts'
@@ -54,10 +50,18 @@ export async function startBackground(): Promise<void> {
   const conferences = new JitsiBackendFacade(jitsiBackendClient())
   registerProxy(jitsiFacade, conferences)
 
-  const frontend = new FrontendController(screenBounds)
-  serveSession({ conferences, cloud, configuration, screenBounds, frontend })
-  createProxy(desktopAppService).once('before-quit', () => void quitApplication(frontend, conferences))
-  registerProxy<Pick<Frontend, keyof Frontend & keyof FrontendController>>(frontendController, frontend)
-  await frontend.openMainMenu()
+  const frontend = createFrontend(screenBounds, {
+    scope: () => sessions.current?.scope,
+    leaveSession: () => leaver.leaveSession(),
+    forgetAVBackend: () => conferences.forgetAVBackend(),
+  })
+  const { sessions, leaver } = serveSession({ conferences, cloud, configuration, screenBounds, frontend })
+
+  createProxy(desktopAppService).once('before-quit', () => {
+    sessions.current?.end()
+    void quitApplication(frontend.mainMenu, conferences)
+  })
+  registerProxy(ownedFrontendController, frontend.controller)
+  await frontend.mainMenu.open()
   await createProxy(menuServiceIpc).showLobbyTopMenu()
 }

@@ -1,8 +1,8 @@
 import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 
-/** The dialogs that can be opened, each with its size before zoom. */
-export const dialogSizes = {
+/** Each dialog's size before zoom. */
+export const dialogSizes: Record<DialogKind, Size> = {
   'permissions-dialog': { width: 886, height: 496 },
   'pairshell-confirmation-dialog': { width: 330, height: 450 },
   'user-settings-dialog': { width: 570, height: 638 },
@@ -12,12 +12,12 @@ export const dialogSizes = {
   'user-feedback': { width: 428, height: 592 },
   'user-onboarding': { width: 760, height: 520 },
   'invite-your-team': { width: 760, height: 520 },
+  'window-sharing-dialog': { width: 650, height: 590 },
   'auto-transcript-dialog': { width: 327, height: 218 },
-} satisfies Partial<Record<DialogKind, Size>>
-export type OpenableDialog = keyof typeof dialogSizes
+}
 
 /** Outside a session these open on the display of the Main Menu. */
-export const dialogKindsOnMainMenuDisplay: ReadonlySet<OpenableDialog> = new Set([
+export const dialogKindsOnMainMenuDisplay: ReadonlySet<DialogKind> = new Set([
   'permissions-dialog',
   'user-settings-dialog',
   'email-signin-dialog',

@@ -1,13 +1,12 @@
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
-import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
+import type { DialogKind, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centred } from './centred.ts'
-import { dialogKindsOnMainMenuDisplay, dialogSizes, type OpenableDialog } from './dialog-sizes.ts'
-import type { MainMenuWindow } from './main-menu-window.ts'
+import { dialogKindsOnMainMenuDisplay, dialogSizes } from './dialog-sizes.ts'
 import { whenClosed } from './when-closed.ts'
 
 const creation = createProxy(windowCreationService)
@@ -16,7 +15,7 @@ const registry = getWebContentsRegistry()
 const otherDialogTimeoutMs = 100
 
 export interface Dialog {
-  kind: OpenableDialog
+  kind: DialogKind
   ids: WindowIds
   closed: Promise<void>
 }
@@ -29,22 +28,32 @@ interface DialogOptions {
 /** Opens dialogs, one at a time: a new one takes the place of the one before. */
 export class Dialogs {
   readonly #screenBounds: ScreenBounds
-  readonly #mainMenu: Pick<MainMenuWindow, 'bringWorkToItsDisplay'>
+  readonly #followMainMenu: () => Promise<void>
   #current?: Dialog
-  #opening?: { kind: OpenableDialog; dialog: Promise<Dialog> }
+  #opening?: { kind: DialogKind; dialog: Promise<Dialog> }
 
-  constructor(screenBounds: ScreenBounds, mainMenu: Pick<MainMenuWindow, 'bringWorkToItsDisplay'>) {
+  constructor(screenBounds: ScreenBounds, followMainMenu: () => Promise<void>) {
     this.#screenBounds = screenBounds
-    this.#mainMenu = mainMenu
+    this.#followMainMenu = followMainMenu
+  }
+
+  /** The window id of the open dialog. */
+  get id(): number | undefined {
+    return this.#current?.ids.bwId
+  }
+
+  /** The dialog that is being created. */
+  get pending(): Promise<Dialog> | undefined {
+    return this.#opening?.dialog
   }
 
   /** The open dialog, if it is of that kind. */
-  find(kind: OpenableDialog): Dialog | undefined {
+  find(kind: DialogKind): Dialog | undefined {
     return this.#current?.kind === kind ? this.#current : undefined
   }
 
-  /** Whoever asks for the dialog that is just being opened gets the same one; another one has to wait its turn. */
-  async open(kind: OpenableDialog, options?: DialogOptions): Promise<Dialog> {
+  /** While a dialog is being created, a request for the same kind gets that dialog and any other fails. */
+  async open(kind: DialogKind, options?: DialogOptions): Promise<Dialog> {
     if (this.#opening?.kind === kind) return this.#opening.dialog
     if (this.#opening) {
       await new Promise((resolve) => setTimeout(resolve, otherDialogTimeoutMs))
@@ -59,7 +68,7 @@ export class Dialogs {
     }
   }
 
-  async close(): Promise<void> {
+  async closeDialog(): Promise<void> {
     if (!this.#current) return
     const { ids } = this.#current
     this.#forget(this.#current)
@@ -67,9 +76,9 @@ export class Dialogs {
     await windows.close(ids.bwId)
   }
 
-  async #create(kind: OpenableDialog, { size = dialogSizes[kind], queryParams }: DialogOptions = {}): Promise<Dialog> {
-    await this.close()
-    if (dialogKindsOnMainMenuDisplay.has(kind)) await this.#mainMenu.bringWorkToItsDisplay()
+  async #create(kind: DialogKind, { size = dialogSizes[kind], queryParams }: DialogOptions = {}): Promise<Dialog> {
+    await this.closeDialog()
+    if (dialogKindsOnMainMenuDisplay.has(kind)) await this.#followMainMenu()
     const zoom = await this.#screenBounds.getZoomFactor()
     const { bounds: display, workArea } = this.#screenBounds.display
     const zoomedSize = {

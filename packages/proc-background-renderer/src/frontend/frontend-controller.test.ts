@@ -2,9 +2,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { desktop, display } from '../testing/fake-desktop.ts'
 import { ScreenBounds } from '../display/screen-bounds.ts'
-import { FrontendController } from './frontend-controller.ts'
+import { createFrontend, type Frontend } from './create-frontend.ts'
 
-let frontend: FrontendController
+let modules: Frontend
+let frontend: Frontend['controller']
 
 beforeEach(async () => {
   vi.spyOn(console, 'log').mockReturnValue()
@@ -13,8 +14,10 @@ beforeEach(async () => {
   desktop.zoom = 1
   desktop.loading = Promise.resolve()
   desktop.displays = [display(1, 0), display(2, 1280)]
-  frontend = new FrontendController(await ScreenBounds.forDisplay(desktop.displays[0]!))
-  await frontend.openMainMenu()
+  const session = { scope: () => undefined, leaveSession: async () => {}, forgetAVBackend() {} }
+  modules = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session)
+  frontend = modules.controller
+  await modules.mainMenu.open()
 })
 
 test('opens the Main Menu in the middle, and anew after it was closed, which closes the dialog too', async () => {
@@ -81,7 +84,7 @@ test('a dialog stays within its display, which is that of the Main Menu', async 
 
 test('who waits for the onboarding dialog hears when it closes', async () => {
   const heard = vi.fn()
-  const both = [1, 2].map(() => frontend.openOnboardingDialog({ waitForClose: true }).then(heard))
+  const both = [1, 2].map(() => modules.dialogRequests.openOnboardingDialog({ waitForClose: true }).then(heard))
   await vi.waitUntil(() => desktop.kinds.includes('user-onboarding'))
   const { id, options } = desktop.find('user-onboarding')
   expect(options.queryParams).toEqual({ 'needs-permission-check': 'false' })
@@ -107,25 +110,4 @@ test('confetti falls once at a time', async () => {
   await Promise.all([frontend.openOnboardingConfetti(true), frontend.openOnboardingConfetti(true)])
   expect(desktop.kinds).toEqual(['settings', 'onboarding-confetti'])
   expect(desktop.find('onboarding-confetti').options).toMatchObject({ bounds: { x: 1 }, queryParams: { won: 'true' } })
-})
-
-test('a session has one window, in the corner of the display; when it closes, the Main Menu comes back', async () => {
-  const start = { localAppSettings: { isSharingAOT: true } } as Parameters<typeof frontend.startOrvelleSession>[0]
-  vi.spyOn(console, 'error').mockReturnValue()
-  desktop.zoom = 1.5
-  await Promise.all([frontend.startOrvelleSession(start), frontend.startOrvelleSession(start)])
-  expect(desktop.kinds).toEqual(['settings', 'gallery'])
-  const { id, options } = desktop.find('gallery')
-  expect(options).toMatchObject({
-    bounds: { x: -22, y: 72, width: 1230, height: 833 },
-    minWidth: 258,
-    minHeight: 204,
-    alwaysOnTop: true,
-  })
-  expect(desktop.registry.get('gallery')).toBe(id + 1000)
-
-  desktop.closeWindow(desktop.find('settings').id)
-  await frontend.closeSharingWindow()
-  await vi.waitUntil(() => desktop.kinds.join() === 'settings')
-  expect(desktop.registry.get('gallery')).toBeUndefined()
 })

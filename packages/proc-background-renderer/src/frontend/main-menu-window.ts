@@ -3,8 +3,6 @@ import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { MAIN_MENU_HEIGHT, MAIN_MENU_WIDTH } from '@orvelle/lib-ipc/helpers/app-constants.ts'
-import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
-import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
@@ -26,6 +24,11 @@ export class MainMenuWindow {
   constructor(screenBounds: ScreenBounds, onClosed: () => void) {
     this.#screenBounds = screenBounds
     this.#onClosed = onClosed
+  }
+
+  /** The window id, while the window exists. */
+  get id(): number | undefined {
+    return this.#ids?.bwId
   }
 
   /** The Main Menu's own service, while its window exists. */
@@ -68,17 +71,17 @@ export class MainMenuWindow {
     if (this.#ids) await windows.fadeOut(this.#ids.bwId)
   }
 
-  /** Makes the display on which the window stands the one that the application works on. */
-  async bringWorkToItsDisplay(): Promise<void> {
-    if (!this.#ids) return reportMessage('Attempted to configure display without a settings window')
-    const { bwId } = this.#ids
-    const mediaSourceId = await windows.getMediaSourceId(bwId)
-    if (!mediaSourceId) return console.error(`Could not get media source id for sharing window. bwid ${bwId}`)
-    const nativeId = parseMediaSourceId(mediaSourceId)
-    if (nativeId === -1) return reportMessage(`Unexpected getMediaSourceId format ${mediaSourceId}`)
-    const bounds = await windows.getBounds(bwId)
-    if (!bounds) return console.error('Could not update display; sharing window had no bounds.')
-    await this.#screenBounds.configureForMainMenu(nativeId, bounds)
+  async openJoinOrvelleSheet(): Promise<void> {
+    await this.#settings?.showSheet('join-orvelle')
+  }
+
+  async openCreateOrvelleSheet(): Promise<void> {
+    await this.#settings?.showSheet('create-orvelle')
+  }
+
+  /** Lets the Main Menu decline the calls that are ringing. */
+  async onAppQuit(): Promise<void> {
+    await this.#settings?.onAppQuit()
   }
 
   #forget(ids: WindowIds): void {

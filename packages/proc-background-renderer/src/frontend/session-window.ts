@@ -1,76 +1,76 @@
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
-import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
-import { whenClosed } from './when-closed.ts'
+import { defaultBounds, maybeGetPersistedSharingBounds, minimumSize } from './session-window-bounds.ts'
 
 const creation = createProxy(windowCreationService)
 const windows = createProxy(browserWindowOrvelle)
 const registry = getWebContentsRegistry()
 
-/** At zoom 1. */
-const size = { width: 820, height: 555 }
-const smallest = { width: 172, height: 136 }
-const margin = 48
-
-/** The window of a running session, in the upper right of the display. Its page hosts the audio/video conference. */
+/** The window of a running session. Its page hosts the audio/video conference. */
 export class SessionWindow {
-  readonly #screenBounds: ScreenBounds
-  readonly #onClosed: () => void
+  readonly #screenBounds: Pick<ScreenBounds, 'display' | 'getZoomFactor'>
   #ids?: WindowIds
 
-  constructor(screenBounds: ScreenBounds, onClosed: () => void) {
+  constructor(screenBounds: Pick<ScreenBounds, 'display' | 'getZoomFactor'>) {
     this.#screenBounds = screenBounds
-    this.#onClosed = onClosed
   }
 
-  get isOpen(): boolean {
-    return this.#ids !== undefined
+  /** The window id, while the window exists. */
+  get id(): number | undefined {
+    return this.#ids?.bwId
   }
 
-  /** Made hidden; answers the page's own service. */
-  async open(alwaysOnTop: boolean): Promise<ReturnType<typeof galleryClient>> {
+  /** Creates the window hidden. */
+  async open(alwaysOnTop: boolean): Promise<WindowIds> {
     const zoom = await this.#screenBounds.getZoomFactor()
-    const { workArea } = this.#screenBounds.display
-    const width = Math.round(size.width * zoom)
-    const ids = await creation.createWindow('gallery', {
-      bounds: {
-        x: Math.round(workArea.x + workArea.width - width - margin * zoom),
-        y: Math.round(workArea.y + margin * zoom),
-        width,
-        height: Math.round(size.height * zoom),
-      },
+    const { display } = this.#screenBounds
+    const bounds = maybeGetPersistedSharingBounds(display) ?? defaultBounds(display.workArea, zoom)
+    const { width: minWidth, height: minHeight } = minimumSize(zoom)
+    this.#ids = await creation.createWindow('gallery', {
+      bounds,
       zoom,
       resizable: true,
-      minWidth: Math.floor(smallest.width * zoom),
-      minHeight: Math.floor(smallest.height * zoom),
+      minWidth,
+      minHeight,
       alwaysOnTop,
     })
-    this.#ids = ids
-    registry.add('gallery', ids.wcId)
-    void whenClosed(ids.bwId).then(() => this.#forget(ids))
-    return galleryClient(registry)
-  }
-
-  async show(): Promise<void> {
-    if (!this.#ids) return
-    await windows.fadeIn(this.#ids.bwId)
-    await windows.moveTop(this.#ids.bwId)
+    registry.add('gallery', this.#ids.wcId)
+    return this.#ids
   }
 
   async close(): Promise<void> {
     if (!this.#ids) return
-    const { bwId } = this.#ids
+    const { bwId, wcId } = this.#ids
+    this.#ids = undefined
     await windows.fadeOut(bwId)
+    registry.removeWebContentsWithId(wcId)
     await windows.close(bwId)
   }
 
-  #forget(ids: WindowIds): void {
-    registry.removeWebContentsWithId(ids.wcId)
-    this.#ids = undefined
-    this.#onClosed()
+  async show(): Promise<void> {
+    const { id } = this
+    if (id === undefined) return
+    await windows.fadeIn(id)
+    await windows.moveTop(id)
+  }
+
+  async hide(): Promise<void> {
+    if (this.#ids) await windows.fadeOut(this.#ids.bwId)
+  }
+
+  async focusSharingWindow(): Promise<void> {
+    if (this.#ids) await windows.focus(this.#ids.bwId)
+  }
+
+  async setSharingAlwaysOnTop(isAlwaysOnTop: boolean): Promise<void> {
+    if (this.#ids) await windows.setAlwaysOnTop(this.#ids.bwId, isAlwaysOnTop)
+  }
+
+  async toggleSharingAlwaysOnTop(): Promise<void> {
+    if (this.#ids) await windows.toggleAlwaysOnTop(this.#ids.bwId)
   }
 }

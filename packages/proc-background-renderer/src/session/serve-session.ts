@@ -16,7 +16,7 @@ import type { FirebaseService } from '../cloud/firebase-service.ts'
 import { shouldAutoStartTranscription } from '../cloud/rooms/room-metadata.ts'
 import type { JitsiBackendFacade } from '../conference/jitsi-backend-facade.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
-import type { FrontendController } from '../frontend/frontend-controller.ts'
+import type { Frontend } from '../frontend/create-frontend.ts'
 import { bridgeEntry } from '../peers/bridge-entry.ts'
 import { ChatRelay } from '../peers/chat-relay.ts'
 import { composePeer } from '../peers/compose-peer.ts'
@@ -81,7 +81,7 @@ interface SessionSurroundings {
   cloud: FirebaseService
   configuration: RemoteConfigService
   screenBounds: ScreenBounds
-  frontend: FrontendController
+  frontend: Frontend
 }
 
 /** Creates the modules that run sessions, connects them, and serves them as "main" and as the session API. */
@@ -94,7 +94,7 @@ export function serveSession({ conferences, cloud, configuration, screenBounds, 
   const transcription = new Transcription({ events, conferences, shouldAutoStartTranscription })
   const feedback = new Feedback({
     cloud,
-    frontend,
+    frontend: frontend.dialogRequests,
     logIntake: tolvaneClient(),
     signedInUid: () => auth.currentUser?.uid,
   })
@@ -128,7 +128,7 @@ export function serveSession({ conferences, cloud, configuration, screenBounds, 
     menu,
     feedback,
   })
-  const switcher = sessionSwitcher({ sessions, starter, leaver, frontend })
+  const switcher = sessionSwitcher({ sessions, starter, leaver, frontend: frontend.sessionWindows })
   const entry = bridgeEntry({
     peers,
     receiveFile: (message, sender) => chat.receiveFile(message, sender),

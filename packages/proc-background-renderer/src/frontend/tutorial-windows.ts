@@ -11,18 +11,19 @@ const creation = createProxy(windowCreationService)
 const windows = createProxy(browserWindowOrvelle)
 const registry = getWebContentsRegistry()
 
-/** The tutorial's window, of which there is one at most. */
-export class TutorialWindow {
+/** The tutorial's window, of which there is one at most, and the confetti at its end. */
+export class TutorialWindows {
   readonly #screenBounds: ScreenBounds
   #window?: Promise<WindowIds>
+  #isConfettiOpening = false
 
   constructor(screenBounds: ScreenBounds) {
     this.#screenBounds = screenBounds
   }
 
   /** The native window id, where there is one, and the window id. */
-  async open(): Promise<{ wid?: number; bwid: number }> {
-    const former = this.close()
+  async openOnboardingGame(): Promise<{ wid?: number; bwid: number }> {
+    const former = this.closeOnboardingGame()
     this.#window = former.then(() => this.#create())
     const { bwId, wcId } = await this.#window
     registry.add('tic-tac-toe', wcId)
@@ -31,11 +32,24 @@ export class TutorialWindow {
   }
 
   /** A window that is still being made closes as soon as it exists. */
-  async close(): Promise<void> {
+  async closeOnboardingGame(): Promise<void> {
     const window = this.#window
     this.#window = undefined
-    const ids = await window?.catch(() => undefined) // Whoever opened it has been told.
+    const ids = await window?.catch(() => undefined) // The caller that opened it handles the rejection.
     if (ids) await windows.close(ids.bwId)
+  }
+
+  async openOnboardingConfetti(won = false): Promise<void> {
+    if (this.#isConfettiOpening) return
+    this.#isConfettiOpening = true
+    try {
+      const zoom = await this.#screenBounds.getZoomFactor()
+      const { bounds: display } = this.#screenBounds.display
+      const bounds = { ...display, x: display.x + 1 }
+      await creation.createWindow('onboarding-confetti', { bounds, zoom, queryParams: { won: String(won) } })
+    } finally {
+      this.#isConfettiOpening = false
+    }
   }
 
   async #create(): Promise<WindowIds> {
