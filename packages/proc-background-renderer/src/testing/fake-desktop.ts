@@ -9,6 +9,7 @@ import {
   windowCreationService,
   type WindowCreationService,
 } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { RenderTransport } from '@orvelle/lib-ipc/rpc/render-transport.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
@@ -55,12 +56,17 @@ class FakeDesktop {
       moveTop: async () => {},
       fadeOut: async () => {},
       setBoundsConstraints: async () => {},
+      subscribeToWindowEvents: async () => {},
+      focus: async () => {},
+      isFocused: async () => false,
+      showInactive: async () => {},
+      hide: async () => {},
       getBounds: async (id) => this.windows.get(id)?.options.bounds ?? null,
       getMediaSourceId: async (id) => (this.windows.has(id) ? `window:${id * 10}:0` : undefined),
       onClosed: (id) => this.windows.get(id)?.closed.promise ?? Promise.reject(new Error(`No Browserwindow ${id}`)),
       sendToWebContents: async (...message) => void this.sent.push(message),
     }
-    registerProxy<object>(browserWindowOrvelle, windows, transport)
+    registerProxy<object>(browserWindowOrvelle, Object.assign(new DelegatingEventEmitter(), windows), transport)
     const app: Partial<DesktopAppService> = { quit: async (force) => void this.quits.push(force) }
     registerProxy<object>(desktopAppService, app, transport)
     const native: Partial<OrvelleNative> = {
@@ -71,6 +77,7 @@ class FakeDesktop {
     registerProxy<object>(orvelleNative, native, transport)
     const screen: Partial<ScreenService> = {
       getAllDisplays: async () => this.displays,
+      getDisplayNearestPoint: async () => this.displays[0]!,
       getPrimaryDisplay: async () => this.displays[0]!,
       setCurrentDisplay: async (id) => void (this.currentDisplayId = id),
     }

@@ -5,7 +5,6 @@ import { type SurfaceType, type WindowData, WindowMode } from '@orvelle/lib-ipc/
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
 import type { Peer } from '../peers/peer.ts'
 import { remoteRecords } from './remote-records.ts'
 import type { SurfaceRegistry } from './surface-registry.ts'
@@ -17,7 +16,7 @@ const logger = rootLogger.namespace('remote-window-controller')
 const openRetries = 3
 
 export interface RemoteSurfacesContext extends SurfaceContext {
-  peer: Pick<Peer, 'scope' | 'user' | 'send'>
+  peer: Peer
   surfaces: SurfaceRegistry<Surface>
   /** Records of a kind without a view are ignored. */
   views: Partial<Record<SurfaceType, OpenView>>
@@ -53,7 +52,7 @@ export class RemoteSurfaces {
   }
 
   onBounds(message: PeerMessage<'WINDOW_BOUNDS_EVENT'>): void {
-    const { modes, following } = this.#context
+    const { peer, modes, following } = this.#context
     const { VIEW, CONTROL, DRAW } = WindowMode
     if (!message.locked) {
       modes.setSupportedModes(
@@ -62,7 +61,7 @@ export class RemoteSurfaces {
       )
     }
 
-    const records = remoteRecords(message, { sharer: this.#sharer.deviceId, local: deviceId() })
+    const records = remoteRecords(message, { sharer: this.#sharer.deviceId, local: peer.localUser.deviceId })
     const isListed = (canonicalId: string) => records.some((record) => record.canonicalId === canonicalId)
     for (const surface of this.remoteWindows) if (!isListed(surface.canonicalId)) surface.scope.end()
     for (const canonicalId of this.#failedOpens.keys())

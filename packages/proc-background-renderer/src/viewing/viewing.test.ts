@@ -61,7 +61,8 @@ function join(name: string) {
   const sent: PeerMessage[] = []
   const drawings = { startDrawing: vi.fn(() => ({ clock: 5 }) as Drawing), continueDrawing: vi.fn() }
   const clipboard = { paste: vi.fn(async () => {}), copy: vi.fn(async () => {}) }
-  const peer = { scope: scope.child(), user, localUser: user, send: (message: PeerMessage) => void sent.push(message) }
+  const localUser = { ...user, deviceId: 'me' }
+  const peer = { scope: scope.child(), user, localUser, send: (message: PeerMessage) => void sent.push(message) }
   const surfaces = viewing.addPeer(peer, { drawings, clipboard })
   function share(positions: WindowData[], fields?: Partial<PeerMessage<'WINDOW_BOUNDS_EVENT'>>) {
     const { bounds } = display(1, 0)
@@ -111,6 +112,7 @@ describe('surfaces', () => {
   ])('after %i failed opens the next update shows %j', async (failures, expected) => {
     const ann = join('ann')
     desktop.loading = Promise.reject(new Error('No window'))
+    await expect(desktop.loading).rejects.toThrow()
     for (let failure = 0; failure < failures; failure++) await ann.share([makeWindow(7)])
     desktop.loading = Promise.resolve()
     await ann.share([makeWindow(7)])
