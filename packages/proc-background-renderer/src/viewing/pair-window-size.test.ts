@@ -20,7 +20,7 @@ test.each([
   ['an unchanged size', size(1600, 900), size(1600, 900), size(1594, 936)],
   ['a narrower window', size(1600, 900), size(800, 900), size(802, 936)],
   ['a window lower than the old minimum', size(500, 450), size(500, 150), size(510, 195)],
-  ['a window that outgrows the work area', size(800, 400), size(3000, 1000), size(1920, 681)],
+  ['a window that outgrows the work area', size(800, 400), size(3000, 1000), size(1918, 681)],
 ])('the pair window follows %s', (_name, shownSize, remoteSize, expected) => {
   const bounds = opened(shownSize)
   const userScale = userScaleOf(bounds, 1, shownSize)

@@ -40,7 +40,10 @@ beforeEach(() => {
       setFollowing: (user) => (followed = user),
       clearFollowing: () => (followed = null),
     },
-    conferences: { attachStreamToWindow: async (_jid, wid) => void attached.push(wid), selectTrackForUser: async () => {} },
+    conferences: {
+      attachStreamToWindow: async (_jid, wid) => void attached.push(wid),
+      selectTrackForUser: async () => {},
+    },
     screenBounds: { display: display(1, 0) },
     localWindows: () => [],
     updateHint: (hint) => hints.push(hint),
