@@ -1,11 +1,12 @@
 import type { DesktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
-import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import type { Member } from './member.ts'
+import type { Peer } from '../peers/peer.ts'
 import { ChunkJoiner, chunkText, chunkTimeoutMs } from './text-chunks.ts'
 
 const logger = rootLogger.namespace('clipboard')
+
+type Member = Pick<Peer, 'scope' | 'user' | 'send'>
 
 export type TextClipboard = Pick<DesktopAppService, 'getClipboardText' | 'writeClipboardText'>
 
@@ -13,7 +14,6 @@ export type TextClipboard = Pick<DesktopAppService, 'getClipboardText' | 'writeC
 export class ViewerClipboard {
   readonly #sharer: Member
   readonly #clipboard: TextClipboard
-  readonly #pastes = new SerialTaskQueue()
   readonly #response: ChunkJoiner<number>
   #pasteCount = 0
   /** When each unanswered copy request was sent, the oldest first. */
@@ -30,19 +30,16 @@ export class ViewerClipboard {
     )
   }
 
-  /** Sends the local clipboard's text. The chunks of two pastes never mix. */
-  paste(wid: number): Promise<void> {
-    return this.#pastes.add(async () => {
-      const paste = { event: 'PASTE_TEXT_EVENT', wid, id: this.#pasteCount++ } as const
-      for (const chunk of chunkText(await this.#clipboard.getClipboardText())) {
-        await this.#sharer.send({ ...paste, ...chunk })
-      }
-    })
+  /** Sends the local clipboard's text. */
+  async paste(wid: number): Promise<void> {
+    const chunks = chunkText(await this.#clipboard.getClipboardText())
+    const id = this.#pasteCount++
+    for (const chunk of chunks) this.#sharer.send({ event: 'PASTE_TEXT_EVENT', wid, id, ...chunk })
   }
 
-  async copy(wid: number, cut: boolean): Promise<void> {
+  copy(wid: number, cut: boolean): void {
     this.#requestTimes.push(Date.now())
-    await this.#sharer.send({ event: 'COPY_TEXT_REQUEST_EVENT', cut, wid })
+    this.#sharer.send({ event: 'COPY_TEXT_REQUEST_EVENT', cut, wid })
   }
 
   /** Each request allows one response; otherwise any member could overwrite the clipboard at any time. */

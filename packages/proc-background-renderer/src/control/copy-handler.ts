@@ -1,0 +1,131 @@
+import type { ClipboardKeeper } from '@orvelle/lib-ipc/contracts/clipboard-keeper.ts'
+import type { DesktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
+import type { OrvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
+import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
+import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { PeerHandlers } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { delay } from 'es-toolkit'
+import type { Peer } from '../peers/peer.ts'
+import { type ControlGrant, mayControl } from './control-grant.ts'
+import { ChunkJoiner, chunkText } from './text-chunks.ts'
+
+const logger = rootLogger.namespace('clipboard')
+
+const shortestPasteMs = 200
+const answerTimeoutMs = 2000
+const copyDelayMs = 100
+const copyPollMs = 20
+const copyWaitMs = 1000
+
+export interface ClipboardServices {
+  injection: Pick<
+    OrvelleNativeRemoteControl,
+    'pasteTextToWid' | 'pasteTextIntoActiveWindow' | 'copyToClipboard' | 'copyToClipboardFromActiveWindow'
+  >
+  clipboard: Pick<DesktopAppService, 'getClipboardText'>
+  keeper: ClipboardKeeper
+}
+
+type Viewer = Pick<Peer, 'scope' | 'user' | 'send'>
+
+/**
+ * Lets members paste into and copy out of what the local user shares. Both pass through the local clipboard, so they
+ * run one at a time, and the user's own content is set aside meanwhile.
+ */
+export class CopyHandler {
+  readonly #grant: ControlGrant
+  readonly #services: ClipboardServices
+  readonly #queue = new SerialTaskQueue()
+  #copyCount = 0
+
+  constructor(grant: ControlGrant, services: ClipboardServices) {
+    this.#grant = grant
+    this.#services = services
+  }
+
+  handlersFor(viewer: Viewer): Pick<PeerHandlers, 'PASTE_TEXT_EVENT' | 'COPY_TEXT_REQUEST_EVENT'> {
+    const paste = new ChunkJoiner<string>(viewer.scope, () =>
+      logger.warn(
+        "Received new paste response but the wid doesn't match with previous attempt. Dropping the previous attempt.",
+        { senderJid: viewer.user.jid },
+      ),
+    )
+    return {
+      PASTE_TEXT_EVENT: async ({ wid, id, ...chunk }) => {
+        if (!this.#allows(viewer, wid)) return paste.drop()
+        const text = paste.add(`${wid} ${id}`, chunk)
+        if (text !== undefined) await this.#withClipboard(viewer, wid, () => this.#paste(viewer, wid, text))
+      },
+      COPY_TEXT_REQUEST_EVENT: async ({ wid, cut }) => {
+        if (this.#allows(viewer, wid)) await this.#withClipboard(viewer, wid, () => this.#copy(viewer, wid, cut))
+      },
+    }
+  }
+
+  #allows({ scope, user }: Viewer, wid: number): boolean {
+    const isAllowed = !scope.hasEnded && mayControl(this.#grant, wid)
+    if (!isAllowed) logger.warn('Dropping a paste or copy that is not allowed', { senderJid: user.jid, wid })
+    return isAllowed
+  }
+
+  /** The permission can end during any wait, so it is checked after each. */
+  #withClipboard(viewer: Viewer, wid: number, work: () => Promise<void>): Promise<void> {
+    const { keeper } = this.#services
+    return this.#queue.add(async () => {
+      if (!this.#allows(viewer, wid)) return
+      await keeper.setAside()
+      try {
+        if (this.#allows(viewer, wid)) await work()
+      } finally {
+        await keeper.restore()
+      }
+    })
+  }
+
+  async #paste({ user: { jid } }: Viewer, wid: number, text: string): Promise<void> {
+    const { injection } = this.#services
+    const pasting = this.#grant.filteredWindows.sharedDisplay
+      ? injection.pasteTextIntoActiveWindow(jid, text)
+      : injection.pasteTextToWid(jid, wid, text)
+    await Promise.all([
+      withTimeout(pasting, answerTimeoutMs).catch((error: unknown) => logger.warn(`A paste failed: ${error}`, { wid })),
+      delay(shortestPasteMs),
+    ])
+  }
+
+  async #copy(viewer: Viewer, wid: number, cut: boolean): Promise<void> {
+    const { injection } = this.#services
+    const { jid } = viewer.user
+    const copying = this.#grant.filteredWindows.sharedDisplay
+      ? injection.copyToClipboardFromActiveWindow(jid, cut)
+      : injection.copyToClipboard(jid, wid, cut)
+    try {
+      await withTimeout(copying, answerTimeoutMs)
+    } catch (error) {
+      return logger.warn(`A copy failed: ${error}`, { wid })
+    }
+    const text = await this.#readFreshCopy()
+    if (!this.#allows(viewer, wid)) return
+    const id = this.#copyCount++
+    for (const chunk of chunkText(text)) viewer.send({ event: 'COPY_TEXT_RESPONSE_EVENT', id, ...chunk })
+  }
+
+  /** Waits for a text that stays the same. The clipboard remains empty when the program had nothing to copy. */
+  async #readFreshCopy(): Promise<string> {
+    const { clipboard } = this.#services
+    await delay(copyDelayMs)
+    const start = Date.now()
+    let text = await clipboard.getClipboardText()
+    let steps = 0
+    while (Date.now() - start <= copyWaitMs) {
+      const previous = text
+      text = await clipboard.getClipboardText()
+      if (text && text === previous) break
+      steps++
+      await delay(copyPollMs)
+    }
+    logger.info('Finished reading from clipboard', { textLength: text.length, steps })
+    return text
+  }
+}

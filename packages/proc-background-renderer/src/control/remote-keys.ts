@@ -1,0 +1,69 @@
+import type { OrvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
+import { inject } from './inject.ts'
+import { controllableWindow } from './input-targets.ts'
+import { applyKeyPolicy, type KeyPress } from './key-policy.ts'
+
+const logger = rootLogger.namespace('remote-control').namespace('window')
+
+export type KeyInjection = Pick<OrvelleNativeRemoteControl, 'sendKeystrokeGlobal' | 'sendKeystrokeToWid'>
+
+/** A press that went out; without a window it went to the shared display. */
+type HeldKey = Omit<KeyPress, 'wid'> & { wid?: number }
+
+/** One member's keys on this desktop. A release goes out exactly when its press did, as that press's key. */
+export class RemoteKeys {
+  readonly #jid: string
+  readonly #injection: KeyInjection
+  /** One entry for each physical key, and one for each character that an input method has composed. */
+  readonly #held: HeldKey[] = []
+
+  constructor(jid: string, injection: KeyInjection) {
+    this.#jid = jid
+    this.#injection = injection
+  }
+
+  press(received: KeyPress, shared: FilteredWindows): void {
+    const press = shared.sharedDisplay ? { ...received, wid: undefined } : this.#forWindow(received, shared)
+    if (!press) return
+    const repeated = press.isComposed ? undefined : this.#take(press)
+    if (repeated && repeated.key !== press.key) this.#send(repeated, false)
+    this.#held.push(press)
+    this.#send(press, true)
+  }
+
+  release(received: KeyPress): void {
+    const press = this.#take(received)
+    if (press) this.#send({ ...press, flags: received.flags }, false)
+  }
+
+  releaseAll(): void {
+    for (const press of this.#held.splice(0).reverse()) this.#send(press, false)
+  }
+
+  #forWindow(received: KeyPress, shared: FilteredWindows): KeyPress | undefined {
+    const { wid } = received
+    const window = controllableWindow(shared, wid)
+    if (!window) {
+      logger.warn('Unable to find shared window', { wid })
+      return undefined
+    }
+    const press = applyKeyPolicy(received, (key) => this.#held.some((held) => held.key === key), window.owner)
+    if (!press) logger.debug('Dropping keypress due to policy', { wid })
+    return press
+  }
+
+  #take({ code, isComposed }: HeldKey): HeldKey | undefined {
+    const index = this.#held.findLastIndex((held) => held.code === code && !held.isComposed === !isComposed)
+    return index < 0 ? undefined : this.#held.splice(index, 1)[0]
+  }
+
+  #send({ wid, flags, key, code, isComposed = false }: HeldKey, keyDown: boolean): void {
+    inject(
+      wid === undefined
+        ? this.#injection.sendKeystrokeGlobal(this.#jid, flags, key, code, keyDown, isComposed)
+        : this.#injection.sendKeystrokeToWid(this.#jid, wid, flags, key, code, keyDown, isComposed),
+    )
+  }
+}

@@ -1,0 +1,67 @@
+import type { OrvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
+import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import { inject } from './inject.ts'
+import type { InputTarget } from './input-targets.ts'
+
+export type PointerInjection = Pick<
+  OrvelleNativeRemoteControl,
+  `sendMouse${'Down' | 'Up' | 'Move' | 'Wheel'}ToWid` | `sendMouse${'UpOrDown' | 'Move' | 'Wheel'}`
+>
+
+interface Click {
+  button: number
+  clicks: number
+}
+
+/** One member's mouse on this desktop. A release goes out exactly when its press did. */
+export class RemotePointer {
+  readonly #jid: string
+  readonly #injection: PointerInjection
+  readonly #heldButtons = new Set<number>()
+  /** A button that must be released without a position of its own is released here. */
+  #lastTarget?: InputTarget
+
+  constructor(jid: string, injection: PointerInjection) {
+    this.#jid = jid
+    this.#injection = injection
+  }
+
+  press(target: InputTarget, click: Click): void {
+    this.#heldButtons.add(click.button)
+    this.#sendButton(target, click, true)
+  }
+
+  release(target: InputTarget | undefined, click: Click): void {
+    const place = target ?? this.#lastTarget
+    if (this.#heldButtons.delete(click.button) && place) this.#sendButton(place, click, false)
+  }
+
+  releaseAll(): void {
+    for (const button of this.#heldButtons) this.release(undefined, { button, clicks: 1 })
+  }
+
+  move(target: InputTarget, { mouseDown, button }: { mouseDown: boolean; button: number }): void {
+    const { wid, x, y, display } = (this.#lastTarget = target)
+    inject(
+      wid === undefined
+        ? this.#injection.sendMouseMove(this.#jid, mouseDown, x, y, button, display)
+        : this.#injection.sendMouseMoveToWid(this.#jid, wid, x, y),
+    )
+  }
+
+  turnWheel({ wid, x, y, size, display }: InputTarget, deltas: Point): void {
+    const [dx, dy] = [deltas.x * size.width, deltas.y * size.height]
+    inject(
+      wid === undefined
+        ? this.#injection.sendMouseWheel(this.#jid, x, y, dx, dy, display)
+        : this.#injection.sendMouseWheelToWid(this.#jid, wid, x, y, dx, dy),
+    )
+  }
+
+  #sendButton(target: InputTarget, { button, clicks }: Click, isDown: boolean): void {
+    const { wid, x, y, display } = (this.#lastTarget = target)
+    if (wid === undefined) inject(this.#injection.sendMouseUpOrDown(this.#jid, isDown, x, y, button, clicks, display))
+    else if (isDown) inject(this.#injection.sendMouseDownToWid(this.#jid, wid, x, y, clicks, button))
+    else inject(this.#injection.sendMouseUpToWid(this.#jid, wid, x, y, clicks, button))
+  }
+}

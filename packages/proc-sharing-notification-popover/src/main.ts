@@ -1,0 +1,5 @@
+import { startPage } from '@orvelle/lib-components/window/start-page.ts'
+import '@orvelle/lib-design/transparent-page.css'
+import SharingNotificationPopover from './SharingNotificationPopover.vue'
+
+startPage(SharingNotificationPopover, { crashReporting: 'full', heapAlertName: 'Sharing Notification Popover' })

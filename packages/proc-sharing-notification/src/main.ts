@@ -1,0 +1,5 @@
+import { startPage } from '@orvelle/lib-components/window/start-page.ts'
+import '@orvelle/lib-design/transparent-page.css'
+import SharingNotification from './SharingNotification.vue'
+
+startPage(SharingNotification, { crashReporting: 'full', heapAlertName: 'Sharing Notification' })
