@@ -21,5 +21,4 @@ export interface RemoteCursorUpdate {
 }
 
 export type CursorMessage =
-  | { action: 'updateRemoteMouse'; update: RemoteCursorUpdate }
-  | { action: 'deleteCursor'; userJid: string }
+  { action: 'updateRemoteMouse'; update: RemoteCursorUpdate } | { action: 'deleteCursor'; userJid: string }

@@ -4,13 +4,19 @@ import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { loadFeatureFlags } from '@orvelle/lib-ipc/preferences/feature-flags.ts'
 import {
+  type AnnotationEvents,
   type AnnotationMessage,
   annotationsChannel,
   AnnotationStore,
 } from '@orvelle/lib-surfaces/annotations/annotation-store.ts'
 import { drawingLifetimeMs, whenAuthorIdle } from '@orvelle/lib-surfaces/annotations/drawing-expiry.ts'
 import { type CursorMessage, cursorsChannel, type RemoteCursorUpdate } from '@orvelle/lib-surfaces/remote-cursors.ts'
-import { type Surface, type SurfaceMessage, surfacesChannel, SurfaceState } from '@orvelle/lib-surfaces/surface-state.ts'
+import {
+  type Surface,
+  type SurfaceMessage,
+  surfacesChannel,
+  SurfaceState,
+} from '@orvelle/lib-surfaces/surface-state.ts'
 import { computed, reactive, ref, shallowReactive, shallowRef } from 'vue'
 
 export const fadeOutMs = 700
@@ -44,7 +50,7 @@ export function receiveDrawings(scope: Scope) {
     if (type === 'NEW_DRAWING') store.integrateRemoteDrawing(payload)
     else store.integrateRemotePoint(payload)
   })
-  scope.on(store, 'change', ({ payload }) => {
+  scope.on<AnnotationEvents, 'change'>(store, 'change', ({ payload }) => {
     fadingAuthors.delete(payload.authorId)
     drawings.value = store.getDrawings()
   })

@@ -9,7 +9,7 @@ export const chunkTimeoutMs = 10_000
 
 export interface TextChunk {
   text: string
-  last?: boolean
+  last?: true
 }
 
 /** Cuts a text into pieces that fit a peer message; none for an empty text. */
