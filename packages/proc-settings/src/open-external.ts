@@ -1,8 +1,4 @@
-import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import { inBackground } from './clients.ts'
-
-const shell = createProxy(desktopShellService)
+import { inBackground, shell } from './clients.ts'
 
 /** Opens the address with the system's program for it; the main process checks its scheme. */
 export function openExternal(address: string, failure = 'Failed to open a link'): void {

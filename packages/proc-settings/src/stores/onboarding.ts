@@ -1,0 +1,48 @@
+import type { OnboardingAction } from '@orvelle/lib-ipc/contracts/types/onboarding.ts'
+import { defineStore } from 'pinia'
+import { frontend, inBackground, tellAnalytics } from '../clients.ts'
+import { useAccount } from './account.ts'
+import { useNavigation } from './navigation.ts'
+import { usePreferences } from './preferences.ts'
+import { useSession } from './session.ts'
+
+const maxTutorialShowings = 2
+
+/** Records which introductions the user has been through, and reports each to analytics. */
+export const useOnboarding = defineStore('onboarding', {
+  actions: {
+    trackOnboardingProgress({ action, payload }: { action: OnboardingAction; payload?: Record<string, unknown> }) {
+      tellAnalytics((analytics) => analytics.uiAction(`onboarding/${action}`, payload))
+    },
+
+    onUserCompletedAppOnboarding() {
+      this.trackOnboardingProgress({ action: 'app/completedAppOnboarding' })
+      usePreferences().localAppSettings.hasCompletedAppOnboarding = true
+    },
+
+    /** Unless a session follows, the Main Menu takes the dialog's place. */
+    async onUserFinishedAVCheck() {
+      this.trackOnboardingProgress({ action: 'app/completedAVCheck' })
+      usePreferences().localAppSettings.hasCompletedAvCheck = true
+      const { joinInProgress, activeOrvelle } = useSession()
+      if (!joinInProgress && !activeOrvelle) await useNavigation().showWindow()
+    },
+
+    onUserSawOnboarding() {
+      if (++usePreferences().localAppSettings.numTimesShownOnboarding < maxTutorialShowings) return
+      inBackground(this.onUserFinishedSessionOnboarding(), 'Failed to save that the tutorial is finished')
+    },
+
+    async onUserFinishedSessionOnboarding() {
+      this.trackOnboardingProgress({ action: 'session/completedSessionOnboarding' })
+      usePreferences().localAppSettings.hasCompletedSessionOnboarding = true
+      await useAccount().updateUserProfile({ profile: { showTour: false }, store: true })
+    },
+
+    onInviteYourTeamComplete() {
+      this.trackOnboardingProgress({ action: 'session/inviteYourTeamClosed' })
+      usePreferences().localAppSettings.hasSeenInviteYourTeam = true
+      inBackground(frontend().showSettingsOrSharing(), 'Failed to bring a window forward')
+    },
+  },
+})
