@@ -136,8 +136,8 @@ export class Application {
   }
 
   /** Waits for a line of its log that holds the text. */
-  async logged(text: string, times = 1): Promise<void> {
-    while ((await this.log()).split(text).length <= times) await this.#pause(`"${text}"`)
+  async logged(text: string, times = 1, logName?: string): Promise<void> {
+    while ((await this.log(logName)).split(text).length <= times) await this.#pause(`"${text}"`)
   }
 
   /** Waits until it has printed the text. */

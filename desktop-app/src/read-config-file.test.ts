@@ -30,7 +30,7 @@ test.each([
 
 test('faulty installation settings are named', () => {
   using folder = mkdtempDisposableSync(path.join(tmpdir(), 'settings-'))
-  expect(loadInstallationSettings(folder.path).updateServerUrl).toMatch(/^https:/)
+  expect(loadInstallationSettings(folder.path).websiteUrl).toMatch(/^https:/)
   writeFileSync(path.join(folder.path, 'settings.json'), '{"cloudPort":"1","colour":1}')
   expect(() => loadInstallationSettings(folder.path)).toThrow('"colour" is no setting; "cloudPort" must be a number')
 })

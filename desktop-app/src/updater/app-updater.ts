@@ -90,6 +90,7 @@ export class AppUpdater implements Hosted<Contract> {
 
   async needsUpdate(): Promise<{ needsUpdate: boolean; updateAllowed: boolean }> {
     const updateAllowed = this.#config.allowUpdates || this.#config.managedUpdateUrl !== ''
+    if (!this.#config.updateServerUrl) return { needsUpdate: false, updateAllowed }
     try {
       const response = await this.#request('min-version-windows.txt')
       const minimum = valid((await response.text()).trim())
@@ -104,6 +105,7 @@ export class AppUpdater implements Hosted<Contract> {
   async fetchWhatsNew(version: string): Promise<{ version: string; md: string } | null> {
     const parsed = parse(version)
     if (!parsed) throw new Error(`${version} is no version`)
+    if (!this.#config.updateServerUrl) return null
     const files = [`${version}.md`, `${parsed.major}.${parsed.minor}.x.md`]
     const notes = await Promise.all(
       files.map(async (file) => {

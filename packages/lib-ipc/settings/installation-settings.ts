@@ -70,7 +70,7 @@ const table = {
   calendarAddonUrl: ['https://orvelle.example/calendar', 'calendar add-on'],
   loginPagesHost: ['', 'host of the sign-in pages of the production cloud project; empty for the local cloud'],
   devLoginPagesHost: ['', 'host of the sign-in pages of the development cloud project; empty for the local cloud'],
-  updateServerUrl: ['https://orvelle.example/updates', 'folder of the update feed and of the release notes'],
+  updateServerUrl: ['', 'folder of the update feed and of the release notes; empty if there is none'],
   networkProbeHost: [
     'localhost',
     'host that a DNS query must find at the start, such as that of the update server; "localhost" and IP addresses always pass',

@@ -1,11 +1,11 @@
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
+import { noop } from 'es-toolkit'
 import { createPinia } from 'pinia'
 import App from './App.vue'
-import { desktop } from './clients.ts'
 import { followWindow } from './follow-window.ts'
 import { serveMainMenu } from './serve.ts'
-import { useNavigation } from './stores/navigation.ts'
 import { persistPreferences } from './stores/preferences.ts'
+import { useStartUp } from './stores/start-up.ts'
 
 startPage(App, {
   crashReporting: 'full',
@@ -18,5 +18,5 @@ startPage(App, {
   },
 })
 
-await desktop.setNativeTheme('dark')
-await useNavigation().showWindow()
+// The start reports its own failure.
+useStartUp().start().catch(noop)

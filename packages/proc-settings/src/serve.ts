@@ -1,39 +1,25 @@
-import { settings, type Settings } from '@orvelle/lib-ipc/contracts/settings.ts'
+import { settings } from '@orvelle/lib-ipc/contracts/settings.ts'
 import { withoutToken } from '@orvelle/lib-ipc/links/link-text.ts'
-import { defineService } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import { serveStores } from '@orvelle/lib-store/serve-stores.ts'
-import { omit } from 'es-toolkit'
 import { analytics } from './clients.ts'
 import { useAccount } from './stores/account.ts'
 import { useCalls } from './stores/calls.ts'
 import { useCollaborators } from './stores/collaborators.ts'
 import { useFeedback } from './stores/feedback.ts'
+import { useFirstRun } from './stores/first-run.ts'
 import { useJoin } from './stores/join.ts'
 import { useLinks } from './stores/links.ts'
 import { useNavigation } from './stores/navigation.ts'
+import { useOnboarding } from './stores/onboarding.ts'
+import { usePermissions } from './stores/permissions.ts'
 import { usePreferences } from './stores/preferences.ts'
 import { useRinging } from './stores/ringing.ts'
 import { useRooms } from './stores/rooms.ts'
 import { useSession } from './stores/session.ts'
+import { useSignIn } from './stores/sign-in.ts'
+import { useStartUp } from './stores/start-up.ts'
 import { useUpdates } from './stores/updates.ts'
 import { useWhatsNew } from './stores/whats-new.ts'
-
-/** Signing in and the first run have no stores yet. */
-const unserved = [
-  'start',
-  'signInWithGoogle',
-  'signInWithCustomLogin',
-  'onInviteYourTeamComplete',
-  'handleInitialOnboardingDecision',
-  'onUserFinishedAVCheck',
-  'onUserFinishedSessionOnboarding',
-  'trackOnboardingProgress',
-  'onUserSawOnboarding',
-] as const
-const served = defineService<Omit<Settings, (typeof unserved)[number]>>(
-  settings.channel,
-  omit(settings.properties, unserved) as never,
-)
 
 /** Lets other processes use the Main Menu, and reports to analytics what its user does. */
 export function serveMainMenu(): void {
@@ -51,9 +37,14 @@ export function serveMainMenu(): void {
     useCollaborators(),
     useCalls(),
     useLinks(),
+    useOnboarding(),
+    usePermissions(),
+    useFirstRun(),
+    useStartUp(),
+    useSignIn(),
   ] as const
 
-  serveStores(served, stores, {
+  serveStores(settings, stores, {
     analytics: analytics(),
     prefix: 'settings',
     reported: {
@@ -109,6 +100,29 @@ export function serveMainMenu(): void {
       generateInviteLink: true,
       // A sign-in link holds a token, so it is left out.
       handleAppURL: ({ url }) => (withoutToken(url) === url ? { url } : {}),
+
+      onInviteYourTeamComplete: true,
+      onUserSawOnboarding: true,
+
+      gotoPermissionsView: true,
+      requestAudioRecordingAccess: true,
+      requestCameraAccess: true,
+      requestRemoteControl: true,
+      requestScreenAccess: true,
+
+      createInitialOrvelle: true,
+      handleInitialOnboardingDecision: true,
+      handleJoinSheetCancelRequest: true,
+      handleJoinSheetRequest: true,
+      initiallyHandlePendingAppUrls: true,
+      onEmailNotVerified: true,
+      setInitialOnboardingState: true,
+      startProductTour: true,
+
+      signInWithCustomLogin: true,
+      signInWithGoogle: true,
+      signInWithTolvane: true,
+      start: true,
     },
   })
 }

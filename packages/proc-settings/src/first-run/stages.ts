@@ -1,4 +1,5 @@
-export type OnboardingStage = 'sign_in' | 'email_verification' | 'welcome' | 'permission_check' | 'pending_urls' | 'done'
+export type OnboardingStage =
+  'sign_in' | 'email_verification' | 'welcome' | 'permission_check' | 'pending_urls' | 'done'
 
 interface Progress {
   hasSignedIn: boolean

@@ -28,7 +28,11 @@ export const useSignIn = defineStore('sign-in', {
       await signInWithBrowser(providerId, loginPage('/tolvane/v2/index.html'))
     },
 
-    async signInWithCustomLogin({ name, loginURL, prefillEmail }: Record<'name' | 'loginURL' | 'prefillEmail', string>) {
+    async signInWithCustomLogin({
+      name,
+      loginURL,
+      prefillEmail,
+    }: Record<'name' | 'loginURL' | 'prefillEmail', string>) {
       logger.info('Signing in with custom login method', { name, loginURL })
       await signInWithBrowser(name, loginURL, prefillEmail)
     },

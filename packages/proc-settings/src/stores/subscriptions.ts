@@ -46,7 +46,11 @@ export const useSubscriptions = defineStore('subscriptions', {
 
     enableUserPresence(user: UserProfile) {
       withTimeout(cloud().enableUserPresence(user, deviceId()), presenceLimitMs).catch((error: unknown) =>
-        logger.error('Failed to enable user presence', { uid: user.uid, deviceId: deviceId(), [errorTrackingKey]: error }),
+        logger.error('Failed to enable user presence', {
+          uid: user.uid,
+          deviceId: deviceId(),
+          [errorTrackingKey]: error,
+        }),
       )
     },
 
