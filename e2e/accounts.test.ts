@@ -142,6 +142,7 @@ test('two people find each other in a room, call each other, and find everything
   }, bobsProfile)
   const eve = bob
   const evesProfile = await signUp(eve, 'Eve')
+  await fetch(await cloud.linkMailedTo(evesProfile.email!))
   const attempts = await eve.do(
     async ({ eve, ann, room, callId }) => {
       const { cloud, configuration } = services

@@ -40,6 +40,7 @@ async function start() {
 async function startSignedIn() {
   const started = await start()
   const user = await started.person.do(() => services.auth.signUpWithEmail('ann@example.com', 'secret', 'Ann'))
+  started.cloud.accounts.markVerified(user.uid)
   return { ...started, user }
 }
 
@@ -57,7 +58,8 @@ test('a person signs in through the browser, and the sign-in is stored for the b
     )
   }, address)
   await expect.poll(openedPage, patience).toBe(`${address}/google/v2/index.html?username=a%40b.c`)
-  const form = new URLSearchParams({ email: 'a@b.c', password: 'secret', action: 'create' })
+  cloud.accounts.markVerified((await cloud.accounts.create('a@b.c', 'secret', undefined)).uid)
+  const form = new URLSearchParams({ email: 'a@b.c', password: 'secret', action: 'sign-in' })
   const page = await (await fetch(await openedPage(), { method: 'POST', body: form })).text()
   const token = /orvelle:\/\/auth\/(\w+)/.exec(page)![1]!
   for (const id of ['', `${token}/deeper`, token]) {

@@ -5,14 +5,13 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { signInWithCustomToken } from 'firebase/auth'
+import { signInWithEmailAndPassword } from 'firebase/auth'
 import { onDisconnect, ref, set } from 'firebase/database'
 import { WebSocket, WebSocketServer } from 'ws'
 import type { Account } from './accounts/accounts.ts'
-import { SignedTokens } from './accounts/signed-tokens.ts'
-import { keyFor, readOrMakeKey } from './store/key-file.ts'
+import { hashPassword } from './accounts/passwords.ts'
 import { Store } from './store/store.ts'
-import { firestore, makePerson, type Person } from './testing/client.ts'
+import { firestore, makeNewcomer, makePerson, type Person } from './testing/client.ts'
 import { findFreePort } from './testing/free-port.ts'
 import { makeRoom } from './testing/make-room.ts'
 
@@ -29,12 +28,13 @@ const users = 500
 const rooms = 200
 const membersPerRoom = 10
 const rounds = 50
+const secret = 'the same for all'
 
 /** The cloud as a process of its own, with a whole company of real clients on it. */
 export async function benchCloud(): Promise<BenchRow[]> {
   const folder = mkdtempSync(join(tmpdir(), 'cloud-bench-'))
   const port = await findFreePort()
-  writeAccounts(folder)
+  await writeAccounts(folder)
   const file = fileURLToPath(new URL('./start.ts', import.meta.url))
   const server = spawn(process.execPath, [file, `--folder=${folder}`, `--port=${port}`], {
     stdio: ['pipe', 'pipe', 'inherit'],
@@ -43,8 +43,8 @@ export async function benchCloud(): Promise<BenchRow[]> {
     await once(server.stdout, 'data')
     const emptyMemory = memoryOf(server.pid!)
     const relay = await measureRelay()
-    const written = await measureDocuments(port)
-    const people = await gather(port, new SignedTokens(keyFor('tokens', readOrMakeKey(join(folder, 'cloud.key')))))
+    const written = await measureDocuments({ port, folder })
+    const people = await gather(port)
     const seen = await measurePresence(people)
     const memory = memoryOf(server.pid!)
     return [
@@ -82,8 +82,8 @@ async function measureRelay(): Promise<number> {
   return median(times)
 }
 
-async function measureDocuments(port: number): Promise<number> {
-  const [writer, reader] = await Promise.all([makePerson(port, 'Writer'), makePerson(port, 'Reader')])
+async function measureDocuments(cloud: { port: number; folder: string }): Promise<number> {
+  const [writer, reader] = await Promise.all([makePerson(cloud, 'Writer'), makePerson(cloud, 'Reader')])
   const { id } = await makeRoom([writer, reader])
   const room = doc(writer.documents, 'orvelles', id)
   let name = ''
@@ -103,24 +103,23 @@ async function measureDocuments(port: number): Promise<number> {
   return median(times)
 }
 
-/** The accounts are there from the start, for hashing so many passwords would take longer than all the rest. */
-function writeAccounts(folder: string): void {
+/** The accounts are there from the start, verified and all with one password. */
+async function writeAccounts(folder: string): Promise<void> {
+  const password = await hashPassword(secret)
   const store = new Store(join(folder, 'cloud.sqlite'))
   const accounts = store.map<Account>('accounts')
   for (let place = 0; place < users; place++) {
     const [uid, email] = [`User${place}`, `user${place}@example.com`]
-    const account = { uid, email, emailVerified: true, password: '', providers: [], createdAt: 0, signInsSince: 0 }
+    const account = { uid, email, emailVerified: true, password, providers: [], createdAt: 0, signInsSince: 0 }
     accounts.set(uid, account)
   }
   store.close()
 }
 
 /** Everybody signs in, joins rooms and listens to what the application listens to. */
-async function gather(port: number, tokens: SignedTokens): Promise<Person[]> {
+async function gather(port: number): Promise<Person[]> {
   const people = await makeMany(users, (place) =>
-    makePerson(port, `User${place}`, (accounts, _email, uid) =>
-      signInWithCustomToken(accounts, tokens.sign({ use: 'login', sub: uid })),
-    ),
+    makeNewcomer(port, `User${place}`, (accounts, email) => signInWithEmailAndPassword(accounts, email, secret)),
   )
   await makeMany(rooms, (room) => {
     const places = Array.from({ length: membersPerRoom }, (_, place) => (room * 7 + place * place * 11) % users)

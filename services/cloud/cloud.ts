@@ -6,6 +6,7 @@ import { WebSocketServer } from 'ws'
 import { AccountRequests } from './accounts/account-requests.ts'
 import { Accounts } from './accounts/accounts.ts'
 import { AddressLinks } from './accounts/address-links.ts'
+import { LoginProofs } from './accounts/login-proofs.ts'
 import { SignIns } from './accounts/sign-ins.ts'
 import { SignedTokens } from './accounts/signed-tokens.ts'
 import { Circle } from './backend/circle.ts'
@@ -18,11 +19,14 @@ import type { Cloud } from './functions/cloud-function.ts'
 import { FunctionRequests } from './functions/requests.ts'
 import { introduceInvited } from './functions/user-email-invite.ts'
 import { answerWhoIsThere } from './find-cloud.ts'
-import { crossOriginHeaders, mayEnter } from './http/doorman.ts'
+import { clientAddressOf } from './http/client-address.ts'
 import { type Exchange, largestBody, sendJson } from './http/exchange.ts'
+import { crossOriginHeaders, mayEnter } from './http/origin-check.ts'
 import { RequestError, toRequestError } from './http/request-error.ts'
+import { Limits } from './limits/limits.ts'
 import { OutboxPage } from './outbox/outbox-page.ts'
 import { Outbox } from './outbox/outbox.ts'
+import type { SmtpOptions } from './outbox/send-by-smtp.ts'
 import { answerAsset } from './pages/assets.ts'
 import { Pictures } from './pictures/pictures.ts'
 import { RealtimeConnection, silenceLimitMs } from './realtime/connection.ts'
@@ -39,6 +43,10 @@ export interface CloudOptions {
   folder: string
   port: number
   conferenceAddress: string
+  /** The origin at which other machines reach it, through the team server's proxy. */
+  publicOrigin?: string | undefined
+  /** Without a mail server the mails stay in the outbox. */
+  smtp?: SmtpOptions | undefined
   /** After this long without a word a client counts as gone. */
   silenceLimit?: number
 }
@@ -55,6 +63,7 @@ interface RunningCloud {
 /** Puts the services together and lets them answer on one port of this machine. */
 export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const { folder, silenceLimit = silenceLimitMs } = options
+  const sendBySmtp = options.smtp && (await import('./outbox/send-by-smtp.ts')).sendBySmtp
   const secret = readOrMakeKey(join(folder, 'cloud.key'))
   const conference = { address: options.conferenceAddress, key: readOrMakeKey(join(folder, 'conference.key')) }
   const store = new Store(join(folder, 'cloud.sqlite'))
@@ -72,33 +81,41 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     throw error
   }
   const { port } = server.address() as AddressInfo
+  const origin = options.publicOrigin ?? `http://127.0.0.1:${port}`
+  const ownOrigins = [origin, `http://127.0.0.1:${port}`, `http://localhost:${port}`]
 
+  const limits = new Limits()
   const tokens = new SignedTokens(keyFor('tokens', secret))
-  const accounts = new Accounts(store)
+  const accounts = new Accounts(store, limits)
+  const proofs = new LoginProofs(accounts)
   const signIns = new SignIns(accounts, tokens)
   // Views are drawn anew at each start, and proofs of a sign-in are better not written down.
   const documents = new Documents(store, ['user-presence', 'login-tokens'])
   const circle = new Circle(documents)
-  const find = (path: string) => documents.get(path)?.data
-  const access = new Access({ find, know: (uid, other) => circle.know(uid, other) })
+  const access = new Access({
+    find: (path) => documents.get(path)?.data,
+    know: (uid, other) => circle.know(uid, other),
+    isVerified: (uid) => accounts.get(uid)?.emailVerified === true,
+  })
   const realtime = new Realtime(store, access)
   const outbox = new Outbox(documents)
-  const links = new AddressLinks(accounts, tokens, outbox, `http://127.0.0.1:${port}`)
-  const cloud: Cloud = { accounts, documents, realtime, circle, outbox, conference }
+  const links = new AddressLinks({ accounts, tokens, outbox, limits, origin })
+  const cloud: Cloud = { accounts, documents, realtime, circle, outbox, limits, origin, conference }
+  const stopSending = sendBySmtp?.(documents, options.smtp!)
 
-  const presence = new Presence(documents, realtime, circle)
+  const presence = new Presence(documents, realtime, circle, accounts)
   tendSessions(realtime, circle)
   realtime.partAll()
 
-  const documentRequests = new DocumentRequests(store, documents, access, signIns)
+  const documentRequests = new DocumentRequests({ store, documents, access, signIns, limits })
   const services: { answer: (exchange: Exchange) => boolean | Promise<boolean> }[] = [
     documentRequests,
-    new AccountRequests({ store, accounts, signIns, tokens, links }),
+    new AccountRequests({ store, accounts, signIns, proofs, links }),
     new FunctionRequests(store, signIns, cloud),
-    new Pictures(store, access, signIns),
+    new Pictures(store, access, signIns, limits),
     new RemoteValues(join(folder, 'remote-values.json')),
-    new ApiKeys(store, documents, signIns),
-    new LoginPage({ store, documents, accounts, tokens }),
+    new ApiKeys(store, documents, signIns, limits),
+    new LoginPage({ store, documents, accounts, proofs, links }),
     new AddressPages({
       store,
       accounts,
@@ -116,11 +133,12 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const url = URL.parse(request.url ?? '/', `http://127.0.0.1:${port}`)
     if (!url) throw new RequestError('INVALID_ARGUMENT', 'This is no address')
-    for (const service of services) if (await service.answer({ request, response, url })) return
+    const exchange = { request, response, url, clientAddress: clientAddressOf(request.headers) }
+    for (const service of services) if (await service.answer(exchange)) return
     throw new RequestError('NOT_FOUND', `There is nothing at ${url.pathname}`)
   }
   server.on('request', (request, response) => {
-    if (!mayEnter(request.headers, port)) {
+    if (!mayEnter(request.headers, ownOrigins)) {
       response.writeHead(403).end()
       return
     }
@@ -138,13 +156,20 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: largestBody })
   server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => socket.destroy()) // it may be gone before it has read a refusal
-    if (!mayEnter(request.headers, port) || !request.url?.startsWith('/.ws')) {
+    if (!mayEnter(request.headers, ownOrigins) || !request.url?.startsWith('/.ws')) {
       socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
       return
     }
+    const address = clientAddressOf(request.headers)
+    try {
+      socket.once('close', limits.openChannel({ address }))
+    } catch {
+      socket.end('HTTP/1.1 429 Too Many Requests\r\n\r\n')
+      return
+    }
     sockets.handleUpgrade(request, socket, head, (client) => {
-      const tools = { realtime, access, signIns, store }
-      new RealtimeConnection(tools, client, request.headers.host!, silenceLimit)
+      const tools = { realtime, access, signIns, store, limits, silenceLimitMs: silenceLimit }
+      new RealtimeConnection(tools, client, request.headers.host!, address)
     })
   })
 
@@ -160,6 +185,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
       await Promise.all([...sockets.clients].map((client) => once(client, 'close')))
       server.closeAllConnections()
       presence.end()
+      stopSending?.()
       store.close()
     },
   }

@@ -33,8 +33,8 @@ export async function findCloud(port: number, secret: string): Promise<{ ended: 
 }
 
 /** Proves which secret this server works with, and keeps the answer open for as long as it runs. */
-export function answerWhoIsThere({ response, url }: Exchange, secret: string): boolean {
-  if (url.pathname !== '/who-is-there') return false
+export function answerWhoIsThere({ response, url, clientAddress }: Exchange, secret: string): boolean {
+  if (url.pathname !== '/who-is-there' || clientAddress !== undefined) return false
   response.writeHead(200).write(proofOf(secret, url.searchParams.get('question') ?? ''))
   return true
 }

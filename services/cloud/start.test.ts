@@ -31,7 +31,7 @@ async function start(folder: string, port: number): Promise<{ process: ChildProc
 test('a killed cloud loses nothing, another start takes over, and open listeners catch up', async () => {
   const [folder, port] = [makeFolder(), await findFreePort()]
   const first = await start(folder, port)
-  const [ann, bob] = await Promise.all([makePerson(port, 'Ann'), makePerson(port, 'Bob')])
+  const [ann, bob] = await Promise.all([makePerson({ port, folder }, 'Ann'), makePerson({ port, folder }, 'Bob')])
   onTestFinished(async () => void (await Promise.all([ann.end(), bob.end()])))
   const { id } = await makeRoom([ann, bob])
   const room = doc(ann.documents, 'orvelles', id)
@@ -56,7 +56,7 @@ test('a killed cloud loses nothing, another start takes over, and open listeners
 test('nothing that was acknowledged is lost, at whatever moment the cloud is killed', async () => {
   const [folder, port] = [makeFolder(), await findFreePort()]
   const first = await start(folder, port)
-  const ann = await makePerson(port, 'Ann')
+  const ann = await makePerson({ port, folder }, 'Ann')
   const token = Buffer.from(await ann.accounts.currentUser!.getIdToken()).toString('base64')
   await ann.end()
   const ask = async (options: RequestInit = {}): Promise<unknown> => {

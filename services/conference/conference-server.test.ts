@@ -46,6 +46,26 @@ test('a token opens one room, under one name', async () => {
   }
 })
 
+test('a connection that has outlived its token cannot enter, and those inside stay', async () => {
+  const server = await start()
+  const inside = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const late = await TestMember.connect(server.place('kitchen', 'Bob'), 'kitchen')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 3600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  late.send(`<presence to="${late.room}/${late.place.endpointId}"/>`)
+  const refusal = await late.next(({ name }) => name === 'presence')
+  expect(refusal.getChild('error')?.getChild('not-authorized')).toBeDefined()
+  inside.send(`<presence to="${inside.room}/${inside.place.endpointId}"><nick>Annie</nick></presence>`)
+  await inside.next((stanza) => stanza.getChildText('nick') === 'Annie')
+})
+
+test('conferences of the two kinds are apart, even under one name', async () => {
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann', 'av'), 'av-kitchen')
+  const eve = await TestMember.join(server.place('av-kitchen', 'Eve', 'capture'), 'av-kitchen')
+  expect(eve.received.join()).not.toContain(ann.place.endpointId)
+})
+
 test('members are who the cloud says they are, whatever they send', async () => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')

@@ -4,14 +4,14 @@ import { RequestError } from '../http/request-error.ts'
 import type { Store } from '../store/store.ts'
 import type { Account, Accounts } from './accounts.ts'
 import type { AddressLinks } from './address-links.ts'
+import type { LoginProofs } from './login-proofs.ts'
 import type { SignIns } from './sign-ins.ts'
-import type { SignedTokens } from './signed-tokens.ts'
 
 interface Tools {
   store: Store
   accounts: Accounts
   signIns: SignIns
-  tokens: SignedTokens
+  proofs: LoginProofs
   links: AddressLinks
 }
 
@@ -26,26 +26,27 @@ export class AccountRequests {
   }
 
   /** False when the request is for another service. */
-  async answer({ request, response, url }: Exchange): Promise<boolean> {
+  async answer({ request, response, url, clientAddress }: Exchange): Promise<boolean> {
     const operation = servicePath.exec(url.pathname)?.[1]
     if (!operation) return false
     const text = await readText(request)
-    const answer = await this.#act(operation, operation === 'token' ? readForm(text) : parseRecord(text || '{}'))
+    const body = operation === 'token' ? readForm(text) : parseRecord(text || '{}')
+    const answer = await this.#act(operation, body, clientAddress)
     this.#tools.store.whenKept(() => sendJson(response, answer))
     return true
   }
 
-  async #act(operation: string, body: JsonRecord): Promise<unknown> {
-    const { accounts, signIns, tokens } = this.#tools
+  async #act(operation: string, body: JsonRecord, address: string | undefined): Promise<unknown> {
+    const { accounts, signIns, proofs } = this.#tools
     switch (operation) {
       case 'token':
-        return signIns.renew(String(body.refresh_token))
+        return signIns.renew(text(body.refresh_token))
       case 'accounts:signUp':
-        return signIns.begin(await accounts.create(text(body.email), text(body.password)), 'password')
+        return signIns.begin(await accounts.create(text(body.email), text(body.password), address), 'password')
       case 'accounts:signInWithPassword':
-        return signIns.begin(await accounts.checkPassword(text(body.email), text(body.password)), 'password')
+        return signIns.begin(await accounts.checkPassword(text(body.email), text(body.password), address), 'password')
       case 'accounts:signInWithCustomToken': {
-        const account = accounts.get(String(tokens.read(text(body.token), 'login')?.sub))
+        const account = proofs.redeem(text(body.token), 'login:custom')
         if (!account) throw new RequestError('INVALID_ARGUMENT', 'INVALID_CUSTOM_TOKEN')
         return signIns.begin(account, 'custom')
       }
@@ -54,11 +55,11 @@ export class AccountRequests {
       case 'accounts:lookup':
         return { users: [describe(this.#accountOf(body.idToken))] }
       case 'accounts:createAuthUri': {
-        const account = accounts.find(text(body.identifier))
+        const account = accounts.lookUp(text(body.identifier), address)
         return { registered: Boolean(account), signinMethods: account ? ['password', ...account.providers] : [] }
       }
       case 'accounts:sendOobCode':
-        return this.#sendLink(body)
+        return this.#sendLink(body, address)
       default:
         throw new RequestError('NOT_FOUND', `The local cloud has no operation ${operation}`)
     }
@@ -67,26 +68,22 @@ export class AccountRequests {
   /** Only tokens of our own login pages count: nobody here could check those of others. */
   #signInWithProvider(form: URLSearchParams): unknown {
     const providerId = form.get('providerId') ?? ''
-    const claims = this.#tools.tokens.read(form.get('id_token') ?? '', `login:${providerId}`)
-    const account = this.#tools.accounts.get(String(claims?.sub))
+    const account = this.#tools.proofs.redeem(form.get('id_token') ?? '', `login:${providerId}`)
     if (!account) throw new RequestError('INVALID_ARGUMENT', 'INVALID_IDP_RESPONSE : The identity token is not valid')
     this.#tools.accounts.addProvider(account.uid, providerId)
     const { uid: federatedId, email, emailVerified } = account
     return { ...this.#tools.signIns.begin(account, providerId), providerId, federatedId, email, emailVerified }
   }
 
-  #sendLink({ requestType, email, idToken }: JsonRecord): unknown {
-    const { accounts, links } = this.#tools
+  #sendLink({ requestType, email, idToken }: JsonRecord, address: string | undefined): unknown {
+    const { links } = this.#tools
     if (requestType === 'VERIFY_EMAIL') {
       const account = this.#accountOf(idToken)
-      links.sendVerification(account)
+      links.sendVerification(account, address)
       return { email: account.email }
     }
-    if (requestType !== 'PASSWORD_RESET') throw new RequestError('UNIMPLEMENTED', `No mail for ${String(requestType)}`)
-    const account = accounts.find(text(email))
-    if (!account) throw new RequestError('INVALID_ARGUMENT', 'EMAIL_NOT_FOUND')
-    links.sendPasswordReset(account)
-    return { email: account.email }
+    if (requestType !== 'PASSWORD_RESET') throw new RequestError('UNIMPLEMENTED', 'There is no such mail')
+    return { email: links.sendPasswordReset(text(email), address).email }
   }
 
   #accountOf(idToken: unknown): Account {
@@ -100,8 +97,9 @@ const text = (value: unknown): string => textOf(value, 'Every field')
 
 const readForm = (form: string): JsonRecord => Object.fromEntries(new URLSearchParams(form))
 
-const describe = ({ uid, email, emailVerified, providers, createdAt, signInsSince }: Account) => ({
+const describe = ({ uid, email, name, emailVerified, providers, createdAt, signInsSince }: Account) => ({
   localId: uid,
+  displayName: name,
   email,
   emailVerified,
   passwordHash: 'kept', // tells the client that there is a password

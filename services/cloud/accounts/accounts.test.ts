@@ -1,4 +1,5 @@
 import * as auth from 'firebase/auth'
+import { onDisconnect, ref, set } from 'firebase/database'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { firestore, makeClient } from '../testing/client.ts'
 import { startTestCloud } from '../testing/test-cloud.ts'
@@ -15,6 +16,20 @@ const linkTo = (cloud: Awaited<ReturnType<typeof startTestCloud>>, email: string
 
 const post = (address: string, fields: Record<string, string>) =>
   fetch(address, { method: 'POST', body: new URLSearchParams(fields) })
+
+/** Reads the proof that a login page has left; the returned function signs in with it, as the application does. */
+async function takeProof(port: number, welcome: Response) {
+  const id = /orvelle:\/\/auth\/(\w+)/.exec(await welcome.text())?.[1]
+  const { accounts, documents, end } = makeClient(port)
+  onTestFinished(end)
+  const proof = await firestore.getDoc(firestore.doc(documents, `login-tokens/${id}`))
+  await firestore.deleteDoc(proof.ref)
+  const { value } = proof.get('creds') as { value: string | { providerId: string; idToken: string } }
+  return () =>
+    typeof value === 'string'
+      ? auth.signInWithCustomToken(accounts, value)
+      : auth.signInWithCredential(accounts, new auth.OAuthProvider(value.providerId).credential(value))
+}
 
 test('signing up and in answers with the codes that the application knows', async () => {
   const { port } = await startTestCloud()
@@ -38,21 +53,31 @@ test('signing up and in answers with the codes that the application knows', asyn
 
 test('the link in the mail proves the address, in the profile too', async () => {
   const cloud = await startTestCloud()
-  const [ann] = await cloud.people('Ann')
-  await auth.sendEmailVerification(ann!.accounts.currentUser!, { url: 'https://example.com/?version=8' })
-  expect((await fetch(linkTo(cloud, ann!.email))).status).toBe(200)
-  const profile = await firestore.getDoc(firestore.doc(ann!.documents, 'users', ann!.uid))
+  const ann = await cloud.newcomer('Ann')
+  await auth.sendEmailVerification(ann.accounts.currentUser!, { url: 'https://example.com/?version=8' })
+  expect((await fetch(linkTo(cloud, ann.email))).status).toBe(200)
+  const profile = await firestore.getDoc(firestore.doc(ann.documents, 'users', ann.uid))
   expect(profile.get('emailVerified')).toBe(true)
 })
 
-test('a new password ends the old sign-ins, and its link works once', async () => {
+test('a new password ends the old sign-ins, proofs and connections, and its link works once', async () => {
   const cloud = await startTestCloud()
   const [ann] = await cloud.people('Ann')
+  const login = { email: ann!.email, password: 'Ann has a secret', action: 'sign-in' }
+  const signInByOldProof = await takeProof(cloud.port, await post(`${cloud.cloud.origin}/openid/v2/index.html`, login))
+  const device = ref(ann!.realtime, `users-online/${ann!.uid}/laptop`)
+  await onDisconnect(device).set({ online: false })
+  await set(device, { online: true })
+  const headers = { Authorization: `Bearer ${await ann!.accounts.currentUser!.getIdToken()}` }
+
   await auth.sendPasswordResetEmail(ann!.accounts, ann!.email)
   const link = linkTo(cloud, ann!.email)
   expect((await post(link, { password: 'new secret' })).status).toBe(200)
   expect((await post(link, { password: 'other secret' })).status).toBe(410)
   expect(await codeOf(ann!.accounts.currentUser!.getIdToken(true))).toBe('auth/user-token-expired')
+  expect(await codeOf(signInByOldProof())).toBe('auth/invalid-custom-token')
+  expect((await fetch(`${cloud.cloud.origin}/orvelle/us-central1/addMetricsEvent`, { headers })).status).toBe(401)
+  await expect.poll(() => cloud.cloud.realtime.get(`users-online/${ann!.uid}/laptop/online`)).toBe(false)
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 24 * 3600_000 }) // the clock is set right
   onTestFinished(() => void vi.useRealTimers())
@@ -61,23 +86,24 @@ test('a new password ends the old sign-ins, and its link works once', async () =
 })
 
 test.each(['google', 'openid'])(
-  'the %s login page leaves a proof with which the application signs in',
-  async (page) => {
+  'the %s page makes an account, has it verified and leaves a proof that works once',
+  async (type) => {
     const cloud = await startTestCloud()
-    const [ann] = await cloud.people('Ann')
-    const address = `http://127.0.0.1:${cloud.port}/${page}/v2/index.html`
-    expect(await (await fetch(`${address}?username=%22%3E%3Cscript%3E`)).text()).not.toContain('<script>')
-    const answer = await post(address, { email: ann!.email, password: 'Ann has a secret', action: 'sign-in' })
-    const id = /orvelle:\/\/auth\/(\w+)/.exec(await answer.text())?.[1]
-    const { accounts, documents, end } = makeClient(cloud.port)
-    const proof = await firestore.getDoc(firestore.doc(documents, `login-tokens/${id}`))
-    const { value } = proof.get('creds') as { value: string | { providerId: string; idToken: string } }
-    const signedIn =
-      typeof value === 'string'
-        ? await auth.signInWithCustomToken(accounts, value)
-        : await auth.signInWithCredential(accounts, new auth.OAuthProvider(value.providerId).credential(value))
-    expect(signedIn.user.uid).toBe(ann!.uid)
-    await firestore.deleteDoc(proof.ref)
-    await end()
+    const { origin } = cloud.cloud
+    const [page, email] = [`${origin}/${type}/v2/index.html`, 'ann@example.com']
+    expect(await (await fetch(`${page}?username=%22%3E%3Cscript%3E`)).text()).not.toContain('<script>')
+    const goOn = async (waiting: Response) => {
+      const ticket = /name="ticket"[^>]*value="([^"]+)"/.exec(await waiting.text())![1]!
+      return post(page, { action: 'continue', ticket })
+    }
+    const stillWaiting = await goOn(await post(page, { action: 'create', name: 'Ann', email, password: 'secret' }))
+    expect(cloud.cloud.documents.list('login-tokens')).toEqual([])
+    await fetch(linkTo(cloud, email))
+
+    const signIn = await takeProof(cloud.port, await goOn(stillWaiting))
+    expect((await signIn()).user).toMatchObject({ displayName: 'Ann', email, emailVerified: true })
+    expect(await codeOf(signIn())).toMatch(/auth\/invalid-/)
+    const method = await fetch(`${origin}/orvelle/us-central1/getLoginMethodForEmail?email=${email}`)
+    expect(await method.json()).toEqual(type === 'google' ? { type } : { type, loginPage: page })
   },
 )

@@ -1,3 +1,5 @@
+import { RequestError } from '../http/request-error.ts'
+import type { Limits } from '../limits/limits.ts'
 import type { Outbox } from '../outbox/outbox.ts'
 import type { Account, Accounts } from './accounts.ts'
 import type { SignedTokens } from './signed-tokens.ts'
@@ -5,39 +7,49 @@ import type { SignedTokens } from './signed-tokens.ts'
 const verificationSeconds = 3 * 24 * 3600
 const resetSeconds = 3600
 
-/** Links that prove by a mail whose address it is. They hold all they need, sealed, so nothing is stored for them. */
+interface Tools {
+  accounts: Accounts
+  tokens: SignedTokens
+  outbox: Outbox
+  limits: Limits
+  /** Where the readers of the mails reach this server. */
+  origin: string
+}
+
+/** Links that prove by a mail whose address it is. They hold all they need, signed, so nothing is stored for them. */
 export class AddressLinks {
-  readonly #accounts: Accounts
-  readonly #tokens: SignedTokens
-  readonly #outbox: Outbox
-  readonly #address: string
+  readonly #tools: Tools
 
-  constructor(accounts: Accounts, tokens: SignedTokens, outbox: Outbox, address: string) {
-    this.#accounts = accounts
-    this.#tokens = tokens
-    this.#outbox = outbox
-    this.#address = address
+  constructor(tools: Tools) {
+    this.#tools = tools
   }
 
-  sendVerification({ uid, email }: Account): void {
-    const code = this.#tokens.sign({ use: 'verify', sub: uid }, verificationSeconds)
-    this.#outbox.send(email, 'email_verification', { link: `${this.#address}/verify?code=${code}` })
+  sendVerification({ uid, email }: Account, address: string | undefined): void {
+    const { limits, tokens, outbox, origin } = this.#tools
+    limits.take('accountMails', { uid, address })
+    const code = tokens.sign({ use: 'verify', sub: uid }, verificationSeconds)
+    outbox.send(email, 'email_verification', { link: `${origin}/verify?code=${code}` })
   }
 
-  sendPasswordReset({ uid, email, signInsSince }: Account): void {
-    const code = this.#tokens.sign({ use: 'reset', sub: uid, since: signInsSince }, resetSeconds)
-    this.#outbox.send(email, 'password_reset', { link: `${this.#address}/reset-password?code=${code}` })
+  sendPasswordReset(email: string, address: string | undefined): Account {
+    const { accounts, limits, tokens, outbox, origin } = this.#tools
+    const account = accounts.lookUp(email, address)
+    if (!account) throw new RequestError('INVALID_ARGUMENT', 'EMAIL_NOT_FOUND')
+    limits.take('accountMails', { uid: account.uid, address })
+    const code = tokens.sign({ use: 'reset', sub: account.uid, since: account.signInsSince }, resetSeconds)
+    outbox.send(account.email, 'password_reset', { link: `${origin}/reset-password?code=${code}` })
+    return account
   }
 
   /** The account whose address the code proves. */
   openVerification(code: string): Account | undefined {
-    return this.#accounts.get(String(this.#tokens.read(code, 'verify')?.sub))
+    return this.#tools.accounts.get(String(this.#tools.tokens.read(code, 'verify')?.sub))
   }
 
   /** The account whose password may be set; a code is spent with the first new password. */
   openPasswordReset(code: string): Account | undefined {
-    const claims = this.#tokens.read(code, 'reset')
-    const account = this.#accounts.get(String(claims?.sub))
+    const claims = this.#tools.tokens.read(code, 'reset')
+    const account = this.#tools.accounts.get(String(claims?.sub))
     return account && claims?.since === account.signInsSince ? account : undefined
   }
 }

@@ -6,6 +6,7 @@ import type { SignedTokens } from './signed-tokens.ts'
 export interface Caller {
   uid: string
   until: number
+  isVerified: boolean
 }
 
 const identitySeconds = 3600
@@ -14,10 +15,14 @@ const identitySeconds = 3600
 export class SignIns {
   readonly #accounts: Accounts
   readonly #tokens: SignedTokens
+  readonly #channels = new Set<{ uid: string; close: () => void }>()
 
   constructor(accounts: Accounts, tokens: SignedTokens) {
     this.#accounts = accounts
     this.#tokens = tokens
+    accounts.on('password-changed', (uid) => {
+      for (const channel of [...this.#channels]) if (channel.uid === uid) channel.close()
+    })
   }
 
   begin(account: Account, provider: string) {
@@ -50,9 +55,24 @@ export class SignIns {
   identify(token: string | undefined): Caller | undefined {
     if (!token) return undefined
     const claims = this.#tokens.read(token, 'identity')
-    if (!claims) throw new RequestError('UNAUTHENTICATED', 'The identity token is not valid or has run out')
+    const account = this.#accounts.get(String(claims?.sub))
+    if (!claims || !account || claims.since !== account.signInsSince) {
+      throw new RequestError('UNAUTHENTICATED', 'The identity token is not valid or has run out')
+    }
     // The clock may have been set back since the token was made.
-    return { uid: String(claims.sub), until: Math.min(Number(claims.exp), Date.now() / 1000 + identitySeconds) * 1000 }
+    const until = Math.min(Number(claims.exp), Date.now() / 1000 + identitySeconds) * 1000
+    return { uid: account.uid, until, isVerified: account.emailVerified }
+  }
+
+  /** Calls `close` when the caller's token runs out or the password changes. Returns the function that stops it. */
+  whenOver({ uid, until }: Caller, close: () => void): () => void {
+    const channel = { uid, close }
+    const timer = setTimeout(close, until - Date.now()).unref()
+    this.#channels.add(channel)
+    return () => {
+      clearTimeout(timer)
+      this.#channels.delete(channel)
+    }
   }
 
   #identityToken(account: Account, provider: string): string {
@@ -60,6 +80,7 @@ export class SignIns {
       {
         use: 'identity',
         sub: account.uid,
+        since: account.signInsSince,
         user_id: account.uid,
         auth_time: Math.floor(Date.now() / 1000),
         email: account.email,

@@ -1,8 +1,10 @@
+import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
 import { DocumentIndex } from '../documents/document-index.ts'
 import type { Documents, StoredDocument } from '../documents/documents.ts'
 import { forgetRoom } from './forget-room.ts'
-import type { Call, Room } from './records.ts'
+import { type Call, callSchema, endpointsSchema, roomSchema } from './records.ts'
 
+const longestRingMs = 10 * 60_000
 /** How long an answered or missed call stays listed, so that everybody's devices learn how it ended. */
 const afterglowMs = 60_000
 const forgetAfterMs = 24 * 3600_000
@@ -13,52 +15,66 @@ export interface CallEntry {
   modifiedAt: number
 }
 
-const isWaiting = ({ status, users }: Call) =>
-  status === 'pending' && Object.values(users).some((callee) => callee.status === 'pending')
+/** What a call is at the moment, and when that ends unless somebody changes it. */
+interface Phase {
+  name: 'ringing' | 'listed' | 'over'
+  endsAt: number
+}
 
-/** When time alone changes the call: somebody misses it, or it leaves the lists. Never for a call that is over. */
-function nextTurnOf(call: Call, now: number): number | undefined {
-  if (call.status === 'user-cancelled') return undefined
-  const turn = isWaiting(call) ? call.expiresAt : call.modifiedAt + afterglowMs
-  return isWaiting(call) || turn > now ? turn : undefined
+/** Only the server's clock counts: of the caller's times it takes no more than how long the call is to ring. */
+function phaseOf(call: Call, { createTime, updateTime }: StoredDocument, now = Date.now()): Phase {
+  if (call.status === 'pending' && Object.values(call.users).some(({ status }) => status === 'pending')) {
+    return {
+      name: 'ringing',
+      endsAt: Date.parse(createTime) + Math.min(call.expiresAt - call.createdAt, longestRingMs),
+    }
+  }
+  const changedAt = Date.parse(updateTime)
+  const isListed = call.status !== 'user-cancelled' && !call.isConnected && changedAt + afterglowMs > now
+  return isListed
+    ? { name: 'listed', endsAt: changedAt + afterglowMs }
+    : { name: 'over', endsAt: changedAt + forgetAfterMs }
 }
 
 /** Who hasn't answered has missed the call. */
 function missCall(call: Call, now: number): Partial<Call> {
   const users = Object.entries(call.users).map(([uid, callee]) => {
-    return [uid, callee.status === 'pending' ? { ...callee, status: 'missed' } : callee]
+    return [uid, callee.status === 'pending' ? { ...callee, status: 'missed' as const } : callee] as const
   })
-  return { users: Object.fromEntries(users) as Call['users'], modifiedAt: now }
+  return { users: Object.fromEntries(users), modifiedAt: now }
 }
 
 /** Direct calls: who is ringing whom, and what becomes of a call that nobody answers. */
 export class Calls {
   readonly #documents: Documents
   readonly #byPerson: DocumentIndex
+  readonly #byRoom: DocumentIndex
   readonly #timers = new Map<string, NodeJS.Timeout>()
-  readonly #onTurn: (people: string[]) => void
+  readonly #onChange: (people: string[]) => void
 
-  constructor(documents: Documents, onTurn: (people: string[]) => void) {
+  constructor(documents: Documents, onChange: (people: string[]) => void) {
     this.#documents = documents
-    this.#onTurn = onTurn
-    this.#forgetOld()
-    this.#byPerson = new DocumentIndex(documents, 'calls2', (data) => (data as unknown as Call).orvelle.members)
+    this.#onChange = onChange
+    this.#byPerson = new DocumentIndex(documents, 'calls2', (call) => call.as(callSchema)?.orvelle.members)
+    this.#byRoom = new DocumentIndex(documents, 'calls2', (call) => [call.as(callSchema)?.orvelle.id ?? []].flat())
     for (const document of documents.list('calls2')) this.#schedule(document)
     documents.watch('calls2', (changes) => {
       for (const { after } of changes) if (after) this.#schedule(after)
+    })
+    documents.watch('session-resources', (changes) => {
+      for (const { after } of changes) if (after) this.#noteArrivals(after)
     })
   }
 
   /** The calls that still concern this person. */
   of(uid: string): { incoming: CallEntry[]; outgoing: CallEntry[] } {
-    const entries = this.#byPerson.get(uid).map(({ id, data }) => {
-      const call = data as unknown as Call
-      return { id, call, modifiedAt: call.modifiedAt }
+    const entries = this.#byPerson.get(uid).flatMap((document) => {
+      const call = document.as(callSchema)!
+      return phaseOf(call, document).name === 'over' ? [] : [{ id: document.id, call, modifiedAt: call.modifiedAt }]
     })
-    const open = entries.filter(({ call }) => nextTurnOf(call, Date.now()) !== undefined)
     return {
-      incoming: open.filter(({ call }) => call.createdBy !== uid),
-      outgoing: open.filter(({ call }) => call.createdBy === uid),
+      incoming: entries.filter(({ call }) => call.createdBy !== uid),
+      outgoing: entries.filter(({ call }) => call.createdBy === uid),
     }
   }
 
@@ -66,33 +82,42 @@ export class Calls {
     for (const timer of this.#timers.values()) clearTimeout(timer)
   }
 
-  #schedule({ path, data }: StoredDocument): void {
-    const call = data as unknown as Call
+  #schedule(document: StoredDocument): void {
+    const { path } = document
     clearTimeout(this.#timers.get(path))
-    this.#timers.delete(path)
-    this.#onTurn(call.orvelle.members)
-    const turn = nextTurnOf(call, Date.now())
-    if (turn === undefined) return
-    const timer = setTimeout(
-      () => {
-        this.#timers.delete(path)
-        if (isWaiting(call)) this.#documents.patch(path, missCall(call, Date.now()))
-        else this.#onTurn(call.orvelle.members)
-      },
-      Math.max(0, turn - Date.now()),
-    )
+    const call = document.as(callSchema)
+    if (!call) return
+    this.#onChange(call.orvelle.members)
+    const { name, endsAt } = phaseOf(call, document)
+    const moveOn = () => {
+      this.#timers.delete(path)
+      if (name === 'ringing') this.#documents.patch(path, missCall(call, Date.now()))
+      else if (name === 'listed') this.#schedule(document)
+      else this.#forget(path, call)
+    }
+    const timer = setTimeout(() => runGuarded(`Skipped ${path}:`, moveOn), Math.max(0, endsAt - Date.now()))
     this.#timers.set(path, timer.unref())
   }
 
-  /** Calls of the past go, and with them the rooms that were made for them. */
-  #forgetOld(): void {
-    for (const { path, data } of this.#documents.list('calls2')) {
-      const { modifiedAt, orvelle, createdBy } = data as unknown as Call
-      if (modifiedAt > Date.now() - forgetAfterMs) continue
-      this.#documents.remove(path)
-      // The caller wrote the record, so the room that it names may be another's.
-      const room = this.#documents.get(`orvelles/${orvelle.id}`)?.data as unknown as Room | undefined
-      if (room?.ephemeral && room.creator === createdBy) forgetRoom(this.#documents, room)
+  /**
+   * The caller confirms a call on seeing it answered, and the callee comes to its room on seeing it confirmed. From then
+   * on it isn't listed, or a callee who restarts would join it again.
+   */
+  #noteArrivals(resources: StoredDocument): void {
+    const arrived = Object.values(resources.as(endpointsSchema) ?? {})
+    for (const document of this.#byRoom.get(resources.id)) {
+      const { status, isConnected, users } = document.as(callSchema)!
+      if (status === 'accepted' && !isConnected && arrived.some(({ uid }) => Object.hasOwn(users, uid))) {
+        this.#documents.patch(document.path, { isConnected: true })
+      }
     }
+  }
+
+  /** A call of the past goes, and with it the room that was made for it. */
+  #forget(path: string, { orvelle, createdBy }: Call): void {
+    this.#documents.remove(path)
+    // The caller wrote the record, so the room that it names may be another's.
+    const room = this.#documents.read(`orvelles/${orvelle.id}`, roomSchema)
+    if (room?.ephemeral && room.creator === createdBy) forgetRoom(this.#documents, room)
   }
 }

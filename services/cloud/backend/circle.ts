@@ -1,7 +1,6 @@
 import { DocumentIndex } from '../documents/document-index.ts'
 import type { Documents } from '../documents/documents.ts'
-import type { Data } from '../documents/plain.ts'
-import type { Friendship, Room } from './records.ts'
+import { type Friendship, friendshipSchema, type Room, roomSchema } from './records.ts'
 
 /** Who has to do with whom, through the rooms they share or by friendship. */
 export class Circle {
@@ -11,19 +10,21 @@ export class Circle {
 
   constructor(documents: Documents) {
     this.#documents = documents
-    this.#rooms = new DocumentIndex(documents, 'orvelles', textsIn('members'))
-    this.#friendships = new DocumentIndex(documents, 'friendships', textsIn('users'))
+    this.#rooms = new DocumentIndex(documents, 'orvelles', (room) => room.as(roomSchema)?.members)
+    this.#friendships = new DocumentIndex(documents, 'friendships', (record) => record.as(friendshipSchema)?.users)
   }
 
   roomsOf(uid: string): Room[] {
-    return this.#rooms.get(uid).map(({ data }) => data as unknown as Room)
+    return this.#rooms.get(uid).map((room) => room.as(roomSchema)!)
   }
 
   /** Everybody who shares a room with the person, is a friend, asked to be one, or was met in a session. */
   around(uid: string): Set<string> {
     const people = new Set(this.roomsOf(uid).flatMap(({ members }) => members))
-    for (const { data } of this.#friendships.get(uid)) {
-      for (const other of (data as unknown as Friendship).users) people.add(other)
+    for (const record of this.#friendships.get(uid)) {
+      const { users, status, lastMet } = record.as(friendshipSchema)!
+      // A stranger who has refused a request is a stranger again.
+      if (status !== 'not-requested' || lastMet) for (const other of users) people.add(other)
     }
     people.delete(uid)
     return people
@@ -38,8 +39,8 @@ export class Circle {
   }
 
   friendship(uid: string, other: string): Friendship {
-    const stored = this.#documents.get(friendshipPath(uid, other))?.data
-    return (stored as Friendship | undefined) ?? { users: [uid, other], status: 'not-requested' }
+    const stored = this.#documents.read(friendshipPath(uid, other), friendshipSchema)
+    return stored ?? { users: [uid, other], status: 'not-requested' }
   }
 
   changeFriendship(uid: string, other: string, changes: Partial<Friendship>): Friendship {
@@ -51,8 +52,3 @@ export class Circle {
 
 /** Both see the same record, whoever asks. */
 const friendshipPath = (uid: string, other: string) => `friendships/${[uid, other].sort().join('~')}`
-
-const textsIn = (field: string) => (data: Data) => {
-  const list = data[field]
-  return Array.isArray(list) ? list.filter((one) => typeof one === 'string') : []
-}

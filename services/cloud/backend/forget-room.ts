@@ -1,5 +1,5 @@
 import type { Documents } from '../documents/documents.ts'
-import type { Invite, Room } from './records.ts'
+import { inviteSchema, type Room } from './records.ts'
 
 /** Removes a room with all that only its members could reach. */
 export function forgetRoom(documents: Documents, { id, members }: Room): void {
@@ -11,7 +11,7 @@ export function forgetRoom(documents: Documents, { id, members }: Room): void {
 
 /** Removes a collection's invites to this room. */
 export function forgetInvites(documents: Documents, collection: string, room: string): void {
-  for (const { path, data } of documents.list(collection)) {
-    if ((data as unknown as Invite).orvelle === room) documents.remove(path)
+  for (const invite of documents.list(collection)) {
+    if (invite.as(inviteSchema)?.orvelle === room) documents.remove(invite.path)
   }
 }

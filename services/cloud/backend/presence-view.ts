@@ -4,6 +4,7 @@ import type { Friendship, Profile, Room } from './records.ts'
 /** What the backend knows when it draws up somebody's view of his collaborators. */
 export interface PresenceFacts {
   profileOf: (uid: string) => Profile
+  emailOf: (uid: string) => string | undefined
   isOnline: (uid: string) => boolean
   /** Who is in the room's session now. */
   presentIn: (room: string) => Set<string>
@@ -48,10 +49,13 @@ function drawFriend(uid: string, other: string, facts: PresenceFacts) {
   const isClose = status === 'accepted' || shared.length > 0
   // Whoever invites a stranger by his address learns no more than that until he agrees.
   const isStranger = !isClose && !lastMet && requester === uid
-  const profile = facts.profileOf(other)
+  const email = facts.emailOf(other) ?? ''
+  const { name, photo } = faceOf(isStranger ? { uid: other } : facts.profileOf(other))
   return {
-    ...faceOf(isStranger ? { uid: other } : profile),
-    email: profile.email ?? null,
+    uid: other,
+    name: name || email,
+    photo,
+    email,
     status: isClose ? statusOf(other, facts) : 'offline',
     fav: { status, ...(requester && { requester }) },
     lastMet,

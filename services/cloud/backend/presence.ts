@@ -1,23 +1,27 @@
 import { isDeepStrictEqual } from 'node:util'
+import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
+import type { Accounts } from '../accounts/accounts.ts'
 import type { Documents } from '../documents/documents.ts'
 import type { Realtime } from '../realtime/realtime.ts'
 import type { Tree } from '../realtime/tree.ts'
 import { Calls } from './calls.ts'
 import type { Circle } from './circle.ts'
 import { drawPresenceView, type PresenceFacts, type PresenceView } from './presence-view.ts'
-import type { Friendship, Profile, Room } from './records.ts'
+import { friendshipSchema, profileSchema, roomSchema } from './records.ts'
 import { peopleIn } from './sessions.ts'
 
 /** Keeps everybody's `user-presence` document true: whatever changes, those who see it get a new one. */
 export class Presence {
   readonly #documents: Documents
+  readonly #accounts: Accounts
   readonly #circle: Circle
   readonly #calls: Calls
   readonly #realtime: Realtime
   /** Whose views are to be drawn anew, with those who have changed in them; nothing means everybody. */
   readonly #due = new Map<string, Set<string> | undefined>()
 
-  constructor(documents: Documents, realtime: Realtime, circle: Circle) {
+  constructor(documents: Documents, realtime: Realtime, circle: Circle, accounts: Accounts) {
+    this.#accounts = accounts
     this.#documents = documents
     this.#circle = circle
     this.#calls = new Calls(documents, (people) => this.#renew(people))
@@ -34,17 +38,17 @@ export class Presence {
     documents.watch('users', (changes) => {
       for (const { before, after } of changes) {
         const uid = (after ?? before)!.id
-        if (['name', 'email', 'photo'].some((field) => before?.data[field] !== after?.data[field])) this.#show(uid)
+        if (['uid', 'name', 'photo'].some((field) => before?.data[field] !== after?.data[field])) this.#show(uid)
       }
     })
     documents.watch('orvelles', (changes) => {
       for (const { before, after } of changes) {
-        const [were, are] = [before, after].map((room) => (room?.data as unknown as Room | undefined)?.members ?? [])
+        const [were, are] = [before, after].map((room) => room?.as(roomSchema)?.members ?? [])
         if (!isDeepStrictEqual(were, are)) this.#renew([...were!, ...are!])
       }
     })
     documents.watch('friendships', (changes) => {
-      for (const { after } of changes) if (after) this.#renew((after.data as unknown as Friendship).users)
+      for (const { after } of changes) this.#renew(after?.as(friendshipSchema)?.users ?? [])
     })
     realtime.watchKind('users-online', (uid, before, after) => {
       if (isOnline(before) !== isOnline(after)) this.#show(uid)
@@ -74,20 +78,25 @@ export class Presence {
     const facts = this.#gatherFacts()
     const due = [...this.#due]
     this.#due.clear()
-    for (const [uid, changed] of due) {
-      if (!this.#documents.get(`users/${uid}`)) continue
-      const path = `user-presence/${uid}`
-      const last = this.#documents.get(path)?.data as unknown as PresenceView | undefined
-      const view = last && changed ? drawPresenceView(uid, facts, changed, last) : drawPresenceView(uid, facts)
-      if (!isDeepStrictEqual(last, view)) this.#documents.put(path, view)
-    }
+    for (const [uid, changed] of due)
+      runGuarded(`Skipped the view of ${uid}:`, () => this.#drawView(uid, facts, changed))
+  }
+
+  #drawView(uid: string, facts: PresenceFacts, changed: Set<string> | undefined): void {
+    if (!this.#documents.get(`users/${uid}`)) return
+    const path = `user-presence/${uid}`
+    // Only this class writes the views, and they don't outlive the process.
+    const last = this.#documents.get(path)?.data as unknown as PresenceView | undefined
+    const view = last && changed ? drawPresenceView(uid, facts, changed, last) : drawPresenceView(uid, facts)
+    if (!isDeepStrictEqual(last, view)) this.#documents.put(path, view)
   }
 
   /** What holds for this turn; many views ask for the same. */
   #gatherFacts(): PresenceFacts {
     const circle = this.#circle
     return {
-      profileOf: remember((uid) => (this.#documents.get(`users/${uid}`)?.data as Profile | undefined) ?? { uid }),
+      profileOf: remember((uid) => this.#documents.read(`users/${uid}`, profileSchema) ?? { uid }),
+      emailOf: (uid) => this.#accounts.get(uid)?.email,
       isOnline: remember((uid) => isOnline(this.#realtime.get(`users-online/${uid}`))),
       presentIn: remember((room) => peopleIn(this.#realtime.get(`orvelle-sessions/${room}`))),
       roomsOf: remember((uid) => circle.roomsOf(uid)),

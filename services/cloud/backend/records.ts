@@ -1,43 +1,86 @@
-/** The parts of the product's records that the backend itself reads or writes. */
-export interface Room {
-  id: string
-  name: string
-  creator: string
-  members: string[]
-  ephemeral: boolean
-}
+// The records that the backend reads or writes. The access rules let clients store only what these schemas accept.
+import { isEmailAddress } from '@orvelle/lib-ipc/helpers/is-email-address.ts'
+import * as v from 'valibot'
+import { Timestamp } from '../documents/plain.ts'
 
-export interface Invite {
-  id: string
-  orvelle: string
-}
+export const shortText = v.pipe(v.string(), v.maxLength(1000))
+export const emailAddress = v.pipe(v.string(), v.check(isEmailAddress, 'This is no e-mail address'))
+export const roomId = v.pipe(
+  v.string(),
+  v.regex(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/, 'must be a lower-case UUID'),
+)
+const timestamp = v.instance(Timestamp)
+const timeMs = v.pipe(v.number(), v.finite())
 
-export interface Call {
-  status: 'pending' | 'accepted' | 'user-cancelled'
-  createdBy: string
-  createdAt: number
-  modifiedAt: number
-  expiresAt: number
-  orvelle: Room
-  users: Record<string, { status: 'pending' | 'accepted' | 'declined' | 'missed'; deviceId?: string }>
-}
+export const roomSchema = v.object({
+  id: roomId,
+  name: shortText,
+  creator: shortText,
+  members: v.array(shortText),
+  ephemeral: v.boolean(),
+  version: v.optional(shortText),
+  createdAt: v.optional(shortText),
+  lastUpdated: v.optional(timestamp),
+  password: v.optional(shortText),
+  icon: v.optional(v.object({ type: v.literal('emoji'), value: v.optional(shortText) })),
+  favoritedBy: v.optional(v.array(shortText)),
+  metadata: v.optional(v.object({ forCall: v.optional(v.object({ callId: shortText })) })),
+})
+export type Room = v.InferOutput<typeof roomSchema>
+
+export const inviteSchema = v.object({ id: shortText, orvelle: roomId })
+
+/** The times are the caller's, whose clock may be wrong. */
+export const callSchema = v.object({
+  status: v.picklist(['pending', 'accepted', 'user-cancelled']),
+  createdBy: shortText,
+  deviceId: v.optional(shortText),
+  caller: v.object({ uid: shortText, name: v.optional(shortText), email: v.optional(shortText) }),
+  createdAt: timeMs,
+  modifiedAt: timeMs,
+  expiresAt: timeMs,
+  orvelle: roomSchema,
+  users: v.record(
+    shortText,
+    v.object({ status: v.picklist(['pending', 'accepted', 'declined', 'missed']), deviceId: v.optional(shortText) }),
+  ),
+  /** Set by the backend when the callee has come to the call's room. */
+  isConnected: v.optional(v.boolean()),
+})
+export type Call = v.InferOutput<typeof callSchema>
 
 /** How two people stand to each other; `requester` asked for the friendship, `lastMet` is when they shared a session. */
-export interface Friendship {
-  users: [string, string]
-  status: 'not-requested' | 'requested' | 'accepted'
-  requester?: string
-  lastMet?: number
-}
+export const friendshipSchema = v.object({
+  users: v.tuple([shortText, shortText]),
+  status: v.picklist(['not-requested', 'requested', 'accepted']),
+  requester: v.optional(shortText),
+  lastMet: v.optional(timeMs),
+})
+export type Friendship = v.InferOutput<typeof friendshipSchema>
 
-export interface Profile {
-  uid: string
-  name?: string | null
-  email?: string | null
-  photo?: string | null
-}
+/** An invitation to work together that waits for its address to be verified. */
+export const introductionSchema = v.object({ email: emailAddress, inviter: shortText })
+
+/** What others see of a profile. The address that they see is the account's, which a user can't write. */
+export const profileSchema = v.object({
+  uid: shortText,
+  name: v.nullish(shortText),
+  photo: v.nullish(v.pipe(v.string(), v.maxLength(4000))),
+})
+export type Profile = v.InferOutput<typeof profileSchema>
+
+export const mailSchema = v.object({
+  to: emailAddress,
+  template: v.object({ name: shortText, data: v.record(shortText, v.pipe(v.string(), v.maxLength(4000))) }),
+  inviteID: v.optional(shortText),
+  delivery: v.optional(v.object({ state: v.picklist(['SUCCESS', 'ERROR', 'RETRY']) })),
+})
+
+/** The devices' places in a room's conferences, by endpoint id. A device refreshes `seen` every minute. */
+export const endpointsSchema = v.record(
+  shortText,
+  v.object({ uid: shortText, colorId: v.number(), seen: v.nullish(timestamp) }),
+)
 
 /** The record of a room's running session. */
-export interface Session {
-  active?: Record<string, { uid: string }>
-}
+export const sessionSchema = v.object({ active: v.optional(v.record(v.string(), v.object({ uid: shortText }))) })

@@ -1,11 +1,13 @@
+import * as v from 'valibot'
 import type { Realtime } from '../realtime/realtime.ts'
 import type { Tree } from '../realtime/tree.ts'
 import type { Circle } from './circle.ts'
-import type { Session } from './records.ts'
+import { sessionSchema } from './records.ts'
 
-/** Who is in the session that this record tells of. */
-export const peopleIn = (session: Tree): Set<string> =>
-  new Set(Object.values((session as Session | null)?.active ?? {}).map(({ uid }) => uid))
+/** The devices in the session that this record tells of, by endpoint id. */
+export const activeIn = (session: Tree) => (v.is(sessionSchema, session) && session.active) || {}
+
+export const peopleIn = (session: Tree): Set<string> => new Set(Object.values(activeIn(session)).map(({ uid }) => uid))
 
 /** Ends a room's session with its last member, so that the next one starts anew, and notes who met whom. */
 export function tendSessions(realtime: Realtime, circle: Circle): void {

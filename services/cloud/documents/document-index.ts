@@ -1,17 +1,18 @@
 import type { Documents, StoredDocument } from './documents.ts'
-import type { Data } from './plain.ts'
+
+type KeysOf = (document: StoredDocument) => string[] | undefined
 
 /** Finds a collection's documents by something that stands in them, such as a room's members. */
 export class DocumentIndex {
   readonly #found = new Map<string, Map<string, StoredDocument>>()
-  readonly #keysOf: (data: Data) => string[]
+  readonly #keysOf: KeysOf
 
-  constructor(documents: Documents, collection: string, keysOf: (data: Data) => string[]) {
+  constructor(documents: Documents, collection: string, keysOf: KeysOf) {
     this.#keysOf = keysOf
     for (const document of documents.list(collection)) this.#enter(document)
     documents.watch(collection, (changes) => {
       for (const { before, after } of changes) {
-        if (before) for (const key of keysOf(before.data)) this.#found.get(key)?.delete(before.path)
+        if (before) for (const key of keysOf(before) ?? []) this.#found.get(key)?.delete(before.path)
         if (after) this.#enter(after)
       }
     })
@@ -22,7 +23,7 @@ export class DocumentIndex {
   }
 
   #enter(document: StoredDocument): void {
-    for (const key of this.#keysOf(document.data)) {
+    for (const key of this.#keysOf(document) ?? []) {
       const documents = this.#found.get(key) ?? new Map<string, StoredDocument>()
       this.#found.set(key, documents.set(document.path, document))
     }

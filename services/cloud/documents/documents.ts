@@ -1,3 +1,7 @@
+import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
+import * as v from 'valibot'
+import { describeIssue } from '../http/parse.ts'
+import { refusal } from '../http/request-error.ts'
 import type { Store } from '../store/store.ts'
 import { collectionOf } from './name.ts'
 import { type Data, toData, toFields } from './plain.ts'
@@ -10,6 +14,8 @@ interface Content {
   updateTime: string
 }
 
+type Schema<Output> = v.GenericSchema<unknown, Output>
+
 /** A document in both its forms. What clients write is kept as they spelt it, what functions write as plain data. */
 export class StoredDocument {
   readonly path: string
@@ -17,6 +23,7 @@ export class StoredDocument {
   readonly updateTime: string
   #fields: Fields | undefined
   #data: Data | undefined
+  #parsed: { schema: Schema<unknown>; output: unknown } | undefined
 
   constructor(path: string, content: { fields: Fields } | { data: Data }, createTime: string, updateTime: string) {
     this.path = path
@@ -39,6 +46,16 @@ export class StoredDocument {
   get data(): Data {
     return (this.#data ??= toData(this.#fields!))
   }
+
+  /** Its content as a record of the schema. A document that doesn't fit is logged once and counts as absent. */
+  as<Output>(schema: Schema<Output>): Output | undefined {
+    if (this.#parsed?.schema !== schema) {
+      const result = v.safeParse(schema, this.data, { abortEarly: true })
+      if (!result.success) console.error(`Skipped ${this.path}: ${describeIssue(result.issues[0])}`)
+      this.#parsed = { schema, output: result.success ? result.output : undefined }
+    }
+    return this.#parsed.output as Output | undefined
+  }
 }
 
 export interface Change {
@@ -48,6 +65,13 @@ export interface Change {
   time: string
 }
 type Watcher = (changes: Change[]) => void
+
+/** What one client may do. */
+export interface Writer {
+  mayRead(path: string, document: StoredDocument | undefined): boolean
+  /** Throws unless the client may make the change. */
+  check(change: Change): void
+}
 
 /** The documents with their collections, and who wants to hear of changes to them. */
 export class Documents {
@@ -71,6 +95,10 @@ export class Documents {
     return this.#collections.get(collectionOf(path))?.get(path)
   }
 
+  read<Output>(path: string, schema: Schema<Output>): Output | undefined {
+    return this.get(path)?.as(schema)
+  }
+
   list(collection: string): StoredDocument[] {
     return [...(this.#collections.get(collection)?.values() ?? [])]
   }
@@ -92,16 +120,21 @@ export class Documents {
     if (before) this.#apply([this.#change(path, before, undefined, this.now())])
   }
 
-  /** Does all writes of a client or, when `check` or an expectation refuses one, none. */
-  commit(writes: Write[], check: (change: Change) => void) {
+  /** Does all writes of a client or, when its rights or an expectation refuse one, none. */
+  commit(writes: Write[], writer: Writer) {
     const time = this.now()
     const staged = new Map<string, Change>()
     const writeResults = writes.map((write) => {
       const { path } = write
       const first = staged.get(path)
       const before = first ? first.after : this.get(path)
-      checkExpectation(write, before?.updateTime)
-      if (write.isCheck) return {}
+      // A failed expectation tells whether the document exists, so only its readers and writers may learn of it.
+      const mayRead = writer.mayRead(path, before)
+      if (mayRead) checkExpectation(write, before?.updateTime)
+      if (write.isCheck) {
+        if (!mayRead) throw refusal(path)
+        return {}
+      }
       const results: Value[] = []
       let fields: Fields | undefined
       if (write.fields) {
@@ -110,7 +143,8 @@ export class Documents {
         results.push(...answers)
       }
       const change = this.#change(path, before, fields && { fields }, time)
-      check(change)
+      writer.check(change)
+      if (!mayRead) checkExpectation(write, before?.updateTime)
       staged.set(path, { ...change, before: first ? first.before : before })
       return { updateTime: time, ...(results.length && { transformResults: results }) }
     })
@@ -156,7 +190,7 @@ export class Documents {
         for (const watcher of this.#watchers.get(place) ?? []) told.set(watcher, [...(told.get(watcher) ?? []), change])
       }
     }
-    for (const [watcher, heard] of told) watcher(heard)
+    for (const [watcher, heard] of told) runGuarded(`Skipped ${heard[0]!.path}:`, watcher, heard)
   }
 
   #keep(path: string, document: StoredDocument | undefined): void {

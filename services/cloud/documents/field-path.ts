@@ -1,9 +1,16 @@
-import { checkFieldName, type Fields, type Value } from './value.ts'
+import { textOf } from '../http/parse.ts'
+import { RequestError } from '../http/request-error.ts'
+import { checkFieldName, deepestNesting, type Fields, type Value } from './value.ts'
+
+const longestPath = 1500
 
 /** The names that a path such as a.`b.c` is made of. */
-export function parseFieldPath(path: string): string[] {
-  const parts = path.matchAll(/`((?:[^`\\]|\\.)*)`|([^.]+)/g)
-  return [...parts].map(([, quoted, plain]) => checkFieldName(quoted?.replace(/\\(.)/g, '$1') ?? plain!))
+export function parseFieldPath(given: unknown): string[] {
+  const path = textOf(given, 'a field path')
+  const parts = path.length > longestPath ? [] : [...path.matchAll(/`((?:[^`\\]|\\.)*)`|([^.]+)/g)]
+  if (!parts.length || parts.length > deepestNesting)
+    throw new RequestError('INVALID_ARGUMENT', 'This is no field path')
+  return parts.map(([, quoted, plain]) => checkFieldName(quoted?.replace(/\\(.)/g, '$1') ?? plain!))
 }
 
 export function getField(fields: Fields, path: string[]): Value | undefined {

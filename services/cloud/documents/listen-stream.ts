@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from '../http/parse.ts'
-import { type Access, refusal } from '../rules/access.ts'
+import { refusal, RequestError } from '../http/request-error.ts'
+import type { Access } from '../rules/access.ts'
 import type { Change, Documents, StoredDocument } from './documents.ts'
 import { type Name, parseName } from './name.ts'
 import { parseQuery, type Query } from './query.ts'
@@ -14,6 +15,7 @@ interface Target {
   stop: () => void
 }
 
+const mostTargets = 100
 const permissionDenied = 7 // as gRPC counts its status codes
 
 /** One client's listeners: each target's first state, then its changes, and a point in time after each round. */
@@ -43,6 +45,7 @@ export class ListenStream {
 
   #add({ targetId, query, documents, resumeToken }: JsonRecord): void {
     const id = Number(targetId)
+    if (this.#targets.size >= mostTargets) throw new RequestError('INVALID_ARGUMENT', 'There are too many listeners')
     const { root, path, matches, first } = query ? this.#openQuery(query) : this.#openDocument(documents)
     if (!first) {
       const cause = { code: permissionDenied, message: refusal(path).message }

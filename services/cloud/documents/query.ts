@@ -7,6 +7,8 @@ import { parseValue } from './value.ts'
 
 type Filter = (data: Data) => boolean
 
+const mostFilters = 10
+
 export interface Query {
   collection: string
   matches: Filter
@@ -24,18 +26,23 @@ export function parseQuery(parent: string, given: unknown): Query {
 
 function parseFilter(given: unknown): Filter {
   if (given === undefined) return () => true
-  const { compositeFilter, fieldFilter } = recordOf(given, 'where')
+  const { compositeFilter } = recordOf(given, 'where')
   if (compositeFilter) {
     const { op, filters } = recordOf(compositeFilter, 'compositeFilter')
     if (op !== 'AND') throw unsupported(given)
-    const all = listOf(filters, 'filters').map(parseFilter)
+    const all = listOf(filters, 'filters', mostFilters).map(parseFieldFilter)
     return (data) => all.every((matches) => matches(data))
   }
+  return parseFieldFilter(given)
+}
+
+function parseFieldFilter(given: unknown): Filter {
+  const { fieldFilter } = recordOf(given, 'a filter')
   const { op, field, value } = recordOf(fieldFilter ?? {}, 'fieldFilter')
-  const test = tests.get(String(op))
+  const test = tests.get(textOf(op, 'op'))
   if (!test) throw unsupported(given)
   const wanted = toPlain(parseValue(value))
-  const path = parseFieldPath(textOf(recordOf(field, 'field').fieldPath, 'fieldPath'))
+  const path = parseFieldPath(recordOf(field, 'field').fieldPath)
   return (data) => {
     let found: Plain = data
     for (const name of path) found = isRecord(found) ? (found[name] as Plain) : undefined

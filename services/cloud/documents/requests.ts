@@ -1,32 +1,31 @@
 import { randomUUID } from 'node:crypto'
-import type { Caller, SignIns } from '../accounts/sign-ins.ts'
+import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import type { SignIns } from '../accounts/sign-ins.ts'
 import { type Exchange, readText, sendJson } from '../http/exchange.ts'
 import { listOf, parseRecord } from '../http/parse.ts'
-import { RequestError } from '../http/request-error.ts'
-import { type Access, refusal } from '../rules/access.ts'
+import { refusal, RequestError } from '../http/request-error.ts'
 import type { Store } from '../store/store.ts'
-import type { Documents } from './documents.ts'
 import { ListenStream } from './listen-stream.ts'
 import { parseName } from './name.ts'
 import { WebChannel, withLength } from './web-channel.ts'
-import { commitFor, WriteStream } from './write-stream.ts'
+import { commitFor, WriteStream, type WriteTools } from './write-stream.ts'
 
 const streamPath = /^\/google\.firestore\.v1\.Firestore\/(Listen|Write)\/channel$/
+const mostReads = 20
 const callPath = /^\/v1\/projects\/[^/]+\/databases\/[^/]+\/documents:(commit|batchGet)$/
+
+interface Tools extends WriteTools {
+  store: Store
+  signIns: SignIns
+}
 
 /** Firestore as a browser speaks it: two streams over WebChannel, and single calls for transactions. */
 export class DocumentRequests {
-  readonly #store: Store
-  readonly #documents: Documents
-  readonly #access: Access
-  readonly #signIns: SignIns
+  readonly #tools: Tools
   readonly #channels = new Map<string, WebChannel>()
 
-  constructor(store: Store, documents: Documents, access: Access, signIns: SignIns) {
-    this.#store = store
-    this.#documents = documents
-    this.#access = access
-    this.#signIns = signIns
+  constructor(tools: Tools) {
+    this.#tools = tools
   }
 
   /** False when the request is for another service. */
@@ -42,31 +41,32 @@ export class DocumentRequests {
     for (const channel of this.#channels.values()) channel.end()
   }
 
-  async #answerCall({ request, response }: Exchange, call: string): Promise<void> {
-    const uid = this.#signIns.identify(bearerIn(request.headers.authorization))?.uid
+  async #answerCall({ request, response, clientAddress: address }: Exchange, call: string): Promise<void> {
     const { documents, writes } = parseRecord(await readText(request))
-    const answer = call === 'commit' ? commitFor(this.#documents, this.#access, uid, writes) : this.#get(uid, documents)
-    this.#store.whenKept(() => sendJson(response, answer))
+    const uid = this.#tools.signIns.identify(bearerIn(request.headers.authorization))?.uid
+    const answer = call === 'commit' ? commitFor(this.#tools, { uid, address }, writes) : this.#get(uid, documents)
+    this.#tools.store.whenKept(() => sendJson(response, answer))
   }
 
   #get(uid: string | undefined, names: unknown) {
-    const readTime = this.#documents.now()
-    return listOf(names, 'documents').map((given) => {
+    const { documents, access } = this.#tools
+    const readTime = documents.now()
+    return listOf(names, 'documents', mostReads).map((given) => {
       const { root, path } = parseName(given)
-      const found = this.#documents.get(path)
-      if (!this.#access.mayGet(uid, path, found)) throw refusal(path)
+      const found = documents.get(path)
+      if (!access.mayGet(uid, path, found)) throw refusal(path)
       if (!found) return { missing: `${root}/${path}`, readTime }
       const { fields, createTime, updateTime } = found
       return { found: { name: `${root}/${path}`, fields, createTime, updateTime }, readTime }
     })
   }
 
-  async #answerStream({ request, response, url }: Exchange, stream: string): Promise<void> {
+  async #answerStream({ request, response, url, clientAddress }: Exchange, stream: string): Promise<void> {
     const query = url.searchParams
     const form = new URLSearchParams(request.method === 'POST' ? await readText(request) : '')
     const session = query.get('SID')
     if (!session) {
-      this.#open(stream, form, (text) => response.end(text))
+      response.end(this.#open(stream, form, clientAddress))
       return
     }
     const channel = this.#channels.get(session)
@@ -86,33 +86,36 @@ export class DocumentRequests {
     }
   }
 
-  #open(stream: string, form: URLSearchParams, greet: (text: string) => void): void {
+  /** Returns the greeting that names the new channel. */
+  #open(stream: string, form: URLSearchParams, address: string | undefined): string {
+    const { documents, access, limits, signIns, store } = this.#tools
     const session = randomUUID()
-    let caller: Caller | undefined
+    const scope = new Scope()
+    scope.add(limits.openChannel({ address }))
+    let uid: string | undefined
     let refused: unknown
     try {
-      caller = this.#signIns.identify(bearerIn(form.get('headers') ?? ''))
+      const caller = signIns.identify(bearerIn(form.get('headers') ?? ''))
+      if (caller) {
+        scope.add(limits.openChannel({ uid: caller.uid, address }))
+        // A channel ends with the token that opened it; the client comes back with a new one.
+        scope.add(signIns.whenOver(caller, () => channel.fail(tokenOver())))
+        uid = caller.uid
+      }
     } catch (error) {
       refused = error
     }
-    const uid = caller?.uid
-    const documents = this.#documents
-    const commit = (writes: unknown) => commitFor(documents, this.#access, uid, writes)
+    const commit = (writes: unknown) => commitFor(this.#tools, { uid, address }, writes)
     const channel = new WebChannel(
-      (send) =>
-        stream === 'Listen' ? new ListenStream(documents, this.#access, uid, send) : new WriteStream(commit, send),
-      (tell) => this.#store.whenKept(tell),
-      () => {
-        clearTimeout(timer)
-        this.#channels.delete(session)
-      },
+      (send) => (stream === 'Listen' ? new ListenStream(documents, access, uid, send) : new WriteStream(commit, send)),
+      (tell) => store.whenKept(tell),
+      () => scope.end(),
     )
-    // A channel ends with the token that opened it; the client comes back with a new one.
-    const timer = caller && setTimeout(() => channel.fail(tokenOver()), caller.until - Date.now()).unref()
     this.#channels.set(session, channel)
-    greet(withLength(JSON.stringify([[0, ['c', session, '', 8, 12, 25_000]]])))
+    scope.add(() => this.#channels.delete(session))
     if (refused) channel.fail(refused)
     else channel.receive(form)
+    return withLength(JSON.stringify([[0, ['c', session, '', 8, 12, 25_000]]]))
   }
 }
 

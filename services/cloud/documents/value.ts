@@ -22,25 +22,32 @@ const simpleKinds = new Map<string, (content: unknown) => boolean>([
   ['nullValue', (content) => content === null || content === 'NULL_VALUE'],
   ['booleanValue', (content) => typeof content === 'boolean'],
   ['integerValue', (content) => typeof content === 'string' && /^-?\d{1,19}$/.test(content)],
-  ['doubleValue', (content) => typeof content === 'number' || /^(NaN|-?Infinity|-0)$/.test(String(content))],
-  ['timestampValue', (content) => timeForm.test(String(content)) && !Number.isNaN(Date.parse(String(content)))],
+  [
+    'doubleValue',
+    (content) => typeof content === 'number' || ['NaN', 'Infinity', '-Infinity', '-0'].some((name) => name === content),
+  ],
+  [
+    'timestampValue',
+    (content) => typeof content === 'string' && timeForm.test(content) && !Number.isNaN(Date.parse(content)),
+  ],
   ['stringValue', (content) => typeof content === 'string'],
 ])
 
-const deepestNesting = 20
+export const deepestNesting = 20
+export const mostFields = 200
 
 export function parseFields(given: unknown, depth = 0): Fields {
-  if (depth > deepestNesting) throw new RequestError('INVALID_ARGUMENT', 'Fields are nested too deeply')
+  const entries = Object.entries(given === undefined ? {} : recordOf(given, 'fields'))
+  if (entries.length > mostFields) throw new RequestError('INVALID_ARGUMENT', 'There are too many fields')
   const fields: Fields = {}
-  for (const [name, value] of Object.entries(given === undefined ? {} : recordOf(given, 'fields'))) {
-    fields[checkFieldName(name)] = parseValue(value, depth)
-  }
+  for (const [name, value] of entries) fields[checkFieldName(name)] = parseValue(value, depth)
   return fields
 }
 
 export function parseValue(given: unknown, depth = 0): Value {
+  if (depth > deepestNesting) throw new RequestError('INVALID_ARGUMENT', 'Fields are nested too deeply')
   const [kind, content] = Object.entries(recordOf(given, 'a value'))[0] ?? ['nothing']
-  if (kind === 'mapValue') return { mapValue: { fields: parseFields(isRecord(content) && content.fields, depth + 1) } }
+  if (kind === 'mapValue') return { mapValue: { fields: parseFields(recordOf(content, kind).fields, depth + 1) } }
   if (kind === 'arrayValue') {
     const values = listOf(isRecord(content) ? content.values : undefined, 'values')
     return { arrayValue: { values: values.map((value) => parseValue(value, depth + 1)) } }

@@ -1,12 +1,33 @@
 import { type JsonRecord, listOf } from '../http/parse.ts'
-import { type Access, refusal } from '../rules/access.ts'
-import type { Change, Documents } from './documents.ts'
+import { refusal } from '../http/request-error.ts'
+import type { Client, Limits } from '../limits/limits.ts'
+import type { Access } from '../rules/access.ts'
+import type { Documents } from './documents.ts'
+import { collectionOf } from './name.ts'
 import { parseWrite } from './write.ts'
 
+const mostWrites = 20
+
+export interface WriteTools {
+  documents: Documents
+  access: Access
+  limits: Limits
+}
+
 /** Carries out a client's writes when the access table allows every one of them. */
-export function commitFor(documents: Documents, access: Access, uid: string | undefined, writes: unknown) {
-  return documents.commit(listOf(writes, 'writes').map(parseWrite), (change: Change) => {
-    if (!access.mayChange(uid, change)) throw refusal(change.path)
+export function commitFor({ documents, access, limits }: WriteTools, client: Client, given: unknown) {
+  const { uid } = client
+  const writes = listOf(given, 'writes', mostWrites).map(parseWrite)
+  for (const { path, fields } of writes) {
+    if (fields && uid === undefined) throw refusal(path)
+    limits.take('changes', client)
+  }
+  return documents.commit(writes, {
+    mayRead: (path, document) => access.mayGet(uid, path, document),
+    check(change) {
+      if (!access.mayChange(uid, change)) throw refusal(change.path)
+      if (collectionOf(change.path) === 'mail') limits.take('invitations', client)
+    },
   })
 }
 

@@ -6,6 +6,11 @@ import { type Fields, isEqual, parseFields, parseValue, type Value } from './val
 
 type Transform = { path: string[]; kind: 'server-time' } | { path: string[]; kind: 'add' | 'remove'; elements: Value[] }
 
+// Working out a write takes time in the product of these numbers and the document's size.
+const mostMasked = 50
+const mostTransforms = 5
+const largestDocument = 200_000
+
 /** One change that a client asks for. */
 export interface Write {
   path: string
@@ -23,13 +28,13 @@ export interface Write {
 export function parseWrite(given: unknown): Write {
   const write = recordOf(given, 'a write')
   const update = isRecord(write.update) ? write.update : undefined
-  const mask = isRecord(write.updateMask) ? listOf(write.updateMask.fieldPaths, 'fieldPaths') : undefined
+  const mask = isRecord(write.updateMask) ? listOf(write.updateMask.fieldPaths, 'fieldPaths', mostMasked) : undefined
   const expects = isRecord(write.currentDocument) ? write.currentDocument : {}
   return {
     path: parseName(update?.name ?? write.delete ?? write.verify).path,
     ...(update && { fields: parseFields(update.fields) }),
-    ...(mask && { mask: mask.map((path) => parseFieldPath(String(path))) }),
-    transforms: listOf(write.updateTransforms, 'updateTransforms').map(parseTransform),
+    ...(mask && { mask: mask.map(parseFieldPath) }),
+    transforms: listOf(write.updateTransforms, 'updateTransforms', mostTransforms).map(parseTransform),
     expects: {
       ...(typeof expects.exists === 'boolean' && { exists: expects.exists }),
       ...(typeof expects.updateTime === 'string' && { updateTime: expects.updateTime }),
@@ -40,10 +45,10 @@ export function parseWrite(given: unknown): Write {
 
 function parseTransform(given: unknown): Transform {
   const transform = recordOf(given, 'a transform')
-  const path = parseFieldPath(String(transform.fieldPath))
+  const path = parseFieldPath(transform.fieldPath)
   if (transform.setToServerValue === 'REQUEST_TIME') return { path, kind: 'server-time' }
   const elements = (list: unknown) =>
-    (isRecord(list) ? listOf(list.values, 'values') : []).map((one) => parseValue(one))
+    (isRecord(list) ? listOf(list.values, 'values', mostTransforms) : []).map((one) => parseValue(one))
   if (transform.appendMissingElements) return { path, kind: 'add', elements: elements(transform.appendMissingElements) }
   if (transform.removeAllFromArray) return { path, kind: 'remove', elements: elements(transform.removeAllFromArray) }
   throw new RequestError('UNIMPLEMENTED', `The local cloud can't do ${Object.keys(transform).join(', ')}`)
@@ -80,5 +85,7 @@ export function applyWrite(write: Write, before: Fields | undefined, time: strin
     fields = withField(fields, transform.path, { arrayValue: { values } })
     return { nullValue: null }
   })
+  if (JSON.stringify(fields).length > largestDocument)
+    throw new RequestError('INVALID_ARGUMENT', 'The document is too large')
   return [fields, results]
 }

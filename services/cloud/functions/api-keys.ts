@@ -1,10 +1,16 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import * as v from 'valibot'
 import type { SignIns } from '../accounts/sign-ins.ts'
+import { shortText } from '../backend/records.ts'
 import type { Documents } from '../documents/documents.ts'
-import { type Exchange, readText, sendJson } from '../http/exchange.ts'
-import { parseRecord, textOf } from '../http/parse.ts'
+import { type Exchange, readText } from '../http/exchange.ts'
+import { parseInput, parseRecord } from '../http/parse.ts'
 import { RequestError } from '../http/request-error.ts'
+import type { Limits } from '../limits/limits.ts'
 import type { Store } from '../store/store.ts'
+import { answerAsFunction } from './answer-as-function.ts'
+
+const newKey = v.object({ note: v.pipe(shortText, v.nonEmpty('A token needs a label')) })
 
 interface ApiKey {
   uid: string
@@ -13,36 +19,42 @@ interface ApiKey {
   secretHash: string
 }
 
-/** The product API's one resource: the keys that a user makes for his integrations. */
+/** The product API's one resource: the keys that a user makes for integrations. */
 export class ApiKeys {
   readonly #store: Store
   readonly #documents: Documents
   readonly #signIns: SignIns
+  readonly #limits: Limits
 
-  constructor(store: Store, documents: Documents, signIns: SignIns) {
+  constructor(store: Store, documents: Documents, signIns: SignIns, limits: Limits) {
     this.#store = store
     this.#documents = documents
     this.#signIns = signIns
+    this.#limits = limits
   }
 
   /** False when the request is for another service. */
-  async answer({ request, response, url }: Exchange): Promise<boolean> {
-    if (url.pathname !== '/v1/apikey') return false
+  async answer(exchange: Exchange): Promise<boolean> {
+    if (exchange.url.pathname !== '/v1/apikey') return false
+    await answerAsFunction(this.#store, exchange.response, () => this.#call(exchange))
+    return true
+  }
+
+  async #call({ request, clientAddress: address }: Exchange): Promise<unknown> {
     // This API wants the identity token in Base64 once more.
     const encoded = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1]
     const uid = this.#signIns.identify(encoded && Buffer.from(encoded, 'base64').toString())?.uid
     if (!uid) throw new RequestError('UNAUTHENTICATED', 'Sign in first')
     const body = request.method === 'GET' ? {} : parseRecord(await readText(request))
-    const answer = this.#act(String(request.method), uid, body)
-    this.#store.whenKept(() => sendJson(response, answer))
-    return true
+    this.#limits.take('changes', { uid, address })
+    return this.#act(String(request.method), uid, body)
   }
 
   #act(method: string, uid: string, body: Record<string, unknown>): unknown {
     const keys = this.#documents.list('api-keys').filter(({ data }) => data.uid === uid)
     if (method === 'GET') return keys.map(({ id, data }) => ({ id, note: data.note }))
     if (method === 'POST') {
-      const [id, secret, note] = [randomUUID(), randomBytes(32).toString('base64url'), textOf(body.note, 'The label')]
+      const [id, secret, note] = [randomUUID(), randomBytes(32).toString('base64url'), parseInput(newKey, body).note]
       const secretHash = createHash('sha256').update(secret).digest('hex')
       this.#documents.put(`api-keys/${id}`, { uid, note, secretHash } satisfies ApiKey)
       return { id, note, secret }

@@ -2,6 +2,7 @@ import type { Accounts } from '../accounts/accounts.ts'
 import type { Circle } from '../backend/circle.ts'
 import type { Documents } from '../documents/documents.ts'
 import type { JsonRecord } from '../http/parse.ts'
+import type { Client, Limits } from '../limits/limits.ts'
 import type { Outbox } from '../outbox/outbox.ts'
 import type { Realtime } from '../realtime/realtime.ts'
 
@@ -12,6 +13,9 @@ export interface Cloud {
   realtime: Realtime
   circle: Circle
   outbox: Outbox
+  limits: Limits
+  /** Where clients reach this server. */
+  origin: string
   conference: ConferenceServer
 }
 
@@ -21,12 +25,12 @@ interface ConferenceServer {
   key: string
 }
 
-export interface FunctionCall {
-  /** The signed-in caller. */
+export interface FunctionCall extends Client {
+  /** The signed-in caller, whose address is verified. */
   uid: string
   query: URLSearchParams
   body: JsonRecord
 }
 
-/** Answers a text as it stands and anything else as JSON. */
+/** A returned string is sent unchanged, anything else as JSON. */
 export type CloudFunction = (call: FunctionCall, cloud: Cloud) => unknown

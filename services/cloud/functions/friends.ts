@@ -7,9 +7,11 @@ import type { CloudFunction } from './cloud-function.ts'
 const forClient = ({ status, requester }: Friendship) => ({ status, ...(requester && { requester }) })
 
 /** Asks somebody whom the caller has met to be his friend. Two who ask each other are friends at once. */
-export const friendRequest: CloudFunction = ({ uid, body }, { circle }) => {
+export const friendRequest: CloudFunction = ({ uid, body }, { circle, accounts }) => {
   const friend = textOf(body.friendUid, 'friendUid')
-  if (!circle.around(uid).has(friend)) throw new RequestError('PERMISSION_DENIED', 'You have not met this person')
+  if (!circle.around(uid).has(friend) || !accounts.get(friend)?.emailVerified) {
+    throw new RequestError('PERMISSION_DENIED', 'You have not met this person')
+  }
   const { status, requester } = circle.friendship(uid, friend)
   if (status === 'accepted' || requester === uid) return forClient(circle.friendship(uid, friend))
   const answer = status === 'requested' ? 'accepted' : 'requested'

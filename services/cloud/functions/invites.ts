@@ -1,4 +1,4 @@
-import type { Invite, Room } from '../backend/records.ts'
+import { inviteSchema, roomSchema } from '../backend/records.ts'
 import { RequestError } from '../http/request-error.ts'
 import type { CloudFunction } from './cloud-function.ts'
 import { makeInvite, roomOfCaller } from './rooms.ts'
@@ -9,9 +9,9 @@ export const generateOrvelleInvite: CloudFunction = (call, { documents }) =>
 
 /** Makes the caller a member of the room that the invite opens. */
 export const applyOrvelleInvite: CloudFunction = ({ uid, query }, { documents }) => {
-  const invite = documents.get(`invites/${query.get('invite-id')}`)?.data as Invite | undefined
+  const invite = documents.read(`invites/${query.get('invite-id')}`, inviteSchema)
   const path = `orvelles/${invite?.orvelle}`
-  const room = documents.get(path)?.data as unknown as Room | undefined
+  const room = documents.read(path, roomSchema)
   if (!room) throw new RequestError('NOT_FOUND', 'This invite is not valid any more')
   if (!room.members.includes(uid)) documents.patch(path, { members: [...room.members, uid] })
   return { orvelle: documents.get(path)?.data }

@@ -1,5 +1,5 @@
 import { forgetInvites, forgetRoom } from '../backend/forget-room.ts'
-import type { Session } from '../backend/records.ts'
+import { activeIn } from '../backend/sessions.ts'
 import type { CloudFunction } from './cloud-function.ts'
 import { roomOfCaller } from './rooms.ts'
 
@@ -7,8 +7,7 @@ import { roomOfCaller } from './rooms.ts'
 export const removeMemberFromOrvelle: CloudFunction = (call, { documents, realtime }) => {
   const room = roomOfCaller(documents, call)
   const { id, members } = room
-  const session = realtime.get(`orvelle-sessions/${id}`) as Session | null
-  for (const [endpoint, { uid }] of Object.entries(session?.active ?? {})) {
+  for (const [endpoint, { uid }] of Object.entries(activeIn(realtime.get(`orvelle-sessions/${id}`)))) {
     if (uid === call.uid) realtime.set(`orvelle-sessions/${id}/active/${endpoint}`, null)
   }
   const others = members.filter((uid) => uid !== call.uid)

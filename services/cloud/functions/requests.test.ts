@@ -1,7 +1,7 @@
 import { deflateSync } from 'node:zlib'
 import { sendEmailVerification } from 'firebase/auth'
 import { expect, test } from 'vitest'
-import type { Person } from '../testing/client.ts'
+import { firestore, type Person } from '../testing/client.ts'
 import { makeRoom } from '../testing/make-room.ts'
 import { startTestCloud } from '../testing/test-cloud.ts'
 
@@ -27,9 +27,22 @@ test('functions answer in the form that the application reads', async () => {
   }
 })
 
-test('whoever is invited by mail finds a friend request once the address is proven to be his', async () => {
-  const { people, cloud } = await startTestCloud()
-  const [ann, bob] = (await people('Ann', 'Bob')) as [Person, Person]
+test('an unverified account gets no room, invite or conference token, and its profile cannot say otherwise', async () => {
+  const { people, newcomer, cloud } = await startTestCloud()
+  const [[ann], eve] = [(await people('Ann')) as [Person], await newcomer('Eve')]
+  const { id, invite } = await makeRoom([ann])
+  cloud.documents.patch(`orvelles/${id}`, { members: [ann.uid, eve.uid] })
+  for (const name of ['applyOrvelleInvite', 'generateOrvelleInvite', 'getVideoServerConfig2', 'userEmailInvite']) {
+    const answer = await eve.call(name, { 'orvelle-id': id, 'invite-id': invite }, { email: ann.email })
+    expect(await answer.json(), name).toEqual({ error: 'Verify your address first' })
+  }
+  const profile = firestore.doc(eve.documents, 'users', eve.uid)
+  await expect(firestore.updateDoc(profile, { emailVerified: true })).rejects.toThrow('not yours')
+})
+
+test('whoever is invited by mail finds a friend request once the address is proven to be theirs', async () => {
+  const { people, newcomer, cloud } = await startTestCloud()
+  const [[ann], bob] = [(await people('Ann')) as [Person], await newcomer('Bob')]
   const body = { uid: ann.uid, email: 'Bob@example.com', inviterName: 'Somebody else', appDistribution: 'standard' }
   expect((await ann.call('userEmailInvite', {}, body)).ok).toBe(true)
   const [{ mail }] = cloud.outbox.list() as [ReturnType<typeof cloud.outbox.list>[0]]

@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto'
-import type { Room } from '../backend/records.ts'
+import { type Room, roomSchema } from '../backend/records.ts'
 import type { Documents } from '../documents/documents.ts'
 import { RequestError } from '../http/request-error.ts'
 import type { FunctionCall } from './cloud-function.ts'
 
 /** The room that a call names, when the caller is a member. To anybody else it doesn't exist. */
 export function roomOfCaller(documents: Documents, { uid, query }: Pick<FunctionCall, 'uid' | 'query'>): Room {
-  const room = documents.get(`orvelles/${query.get('orvelle-id')}`)?.data as unknown as Room | undefined
+  const room = documents.read(`orvelles/${query.get('orvelle-id')}`, roomSchema)
   if (room?.members.includes(uid)) return room
   throw new RequestError('NOT_FOUND', 'You are not a member of this Orvelle')
 }

@@ -1,10 +1,26 @@
 import { once } from 'node:events'
 import { connect } from 'node:net'
-import { expect, test } from 'vitest'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { Documents } from '../documents/documents.ts'
+import { Store } from '../store/store.ts'
 import type { Person } from '../testing/client.ts'
-import { startTestCloud } from '../testing/test-cloud.ts'
+import { makeRoom } from '../testing/make-room.ts'
+import { makeFolder, startTestCloud } from '../testing/test-cloud.ts'
 import { largestBody } from './exchange.ts'
+
+const root = 'projects/orvelle/databases/(default)/documents'
+
+async function commit(port: number, write: object, writer?: Person): Promise<number> {
+  const token = await writer?.accounts.currentUser!.getIdToken()
+  const answer = await fetch(`http://127.0.0.1:${port}/v1/${root}:commit`, {
+    method: 'POST',
+    headers: token ? { Authorization: `Bearer ${token}` } : {},
+    body: JSON.stringify({ writes: [write] }),
+  })
+  return answer.status
+}
 
 test('what no client would send ends at most its own connection', async () => {
   const { port } = await startTestCloud()
@@ -36,12 +52,46 @@ test.each<object>([
 ])('a profile with the name %j, which would stop the clients of others, is refused', async (name) => {
   const { people, port } = await startTestCloud()
   const [ann] = (await people('Ann')) as [Person]
-  const root = 'projects/orvelle/databases/(default)/documents'
   const fields = { uid: { stringValue: ann.uid }, name }
-  const answer = await fetch(`http://127.0.0.1:${port}/v1/${root}:commit`, {
-    method: 'POST',
-    headers: { Authorization: `Bearer ${await ann.accounts.currentUser!.getIdToken()}` },
-    body: JSON.stringify({ writes: [{ update: { name: `${root}/users/${ann.uid}`, fields } }] }),
-  })
-  expect(answer.ok).toBe(false)
+  expect(await commit(port, { update: { name: `${root}/users/${ann.uid}`, fields } }, ann)).toBeGreaterThanOrEqual(400)
+})
+
+test('a refused write does not tell whether the document exists, and a huge one is not worked out', async () => {
+  const { people, port } = await startTestCloud()
+  const [ann, eve] = (await people('Ann', 'Eve')) as [Person, Person]
+  const { id } = await makeRoom([ann])
+  await ann.call('getVideoServerConfig2', { 'orvelle-id': id })
+  const answers = new Set<number>()
+  for (const name of [`${root}/session-resources/${id}`, `${root}/session-resources/none`]) {
+    for (const write of [{ verify: name }, { delete: name }, { update: { name }, updateMask: { fieldPaths: [] } }]) {
+      for (const writer of [undefined, eve]) {
+        for (const exists of [true, false])
+          answers.add(await commit(port, { ...write, currentDocument: { exists } }, writer))
+      }
+    }
+  }
+  expect([...answers]).toEqual([403])
+
+  const fieldPaths = Array.from({ length: 6000 }, (_, place) => `field${place}`)
+  expect(await commit(port, { update: { name: `${root}/users/${eve.uid}` }, updateMask: { fieldPaths } }, eve)).toBe(
+    400,
+  )
+})
+
+test('stored records that cannot be used are skipped at the start', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const folder = makeFolder()
+  const store = new Store(join(folder, 'cloud.sqlite'))
+  const documents = new Documents(store, [])
+  for (const collection of ['calls2', 'orvelles', 'friendships', 'users', 'mail']) {
+    documents.put(`${collection}/broken`, { modifiedAt: { toString: 1 }, members: 7, users: 'x' })
+  }
+  store
+    .map('partings')
+    .set('gone', { uid: 'eve', writes: [{ path: `users-online/eve${'/a'.repeat(4000)}`, value: 1 }] })
+  store.close()
+
+  const { people, cloud } = await startTestCloud({ folder })
+  await makeRoom(await people('Ann'))
+  expect(cloud.outbox.list()).toEqual([])
 })

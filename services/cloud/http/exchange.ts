@@ -6,16 +6,20 @@ export interface Exchange {
   request: IncomingMessage
   response: ServerResponse
   url: URL
+  /** Absent for a client on this machine. */
+  clientAddress: string | undefined
 }
 
-export const largestBody = 16 * 1024 * 1024
+/** In bytes. Only pictures and measurements, from signed-in users, may be larger than an ordinary request. */
+export const largestBody = 1024 * 1024
+export const largestUpload = 16 * 1024 * 1024
 
-export async function readBody(request: IncomingMessage): Promise<Buffer> {
+export async function readBody(request: IncomingMessage, mostBytes = largestBody): Promise<Buffer> {
   const parts: Buffer[] = []
   let size = 0
   for await (const part of request as AsyncIterable<Buffer>) {
     size += part.length
-    if (size > largestBody) throw new RequestError('INVALID_ARGUMENT', 'The request is too large')
+    if (size > mostBytes) throw new RequestError('INVALID_ARGUMENT', 'The request is too large')
     parts.push(part)
   }
   return Buffer.concat(parts)

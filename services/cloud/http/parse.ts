@@ -1,3 +1,4 @@
+import * as v from 'valibot'
 import { RequestError } from './request-error.ts'
 
 export type JsonRecord = Record<string, unknown>
@@ -26,8 +27,16 @@ export function textOf(value: unknown, name: string): string {
   throw new RequestError('INVALID_ARGUMENT', `${name} must be a text`)
 }
 
-export function listOf(value: unknown, name: string): unknown[] {
+export function listOf(value: unknown, name: string, longest = 1000): unknown[] {
   if (value === undefined) return []
-  if (Array.isArray(value)) return value
-  throw new RequestError('INVALID_ARGUMENT', `${name} must be a list`)
+  if (Array.isArray(value) && value.length <= longest) return value
+  throw new RequestError('INVALID_ARGUMENT', `${name} must be a list of at most ${longest}`)
 }
+
+export function parseInput<Output>(schema: v.GenericSchema<unknown, Output>, input: unknown): Output {
+  const result = v.safeParse(schema, input, { abortEarly: true })
+  if (result.success) return result.output
+  throw new RequestError('INVALID_ARGUMENT', describeIssue(result.issues[0]))
+}
+
+export const describeIssue = (issue: v.BaseIssue<unknown>): string => `${v.getDotPath(issue)}: ${issue.message}`

@@ -23,11 +23,18 @@ export class RequestError extends Error {
     return httpStatusOf[this.status]
   }
 
+  /** The message without the code that may stand in front of it for the SDK. */
+  get plainMessage(): string {
+    return this.message.replace(/^[A-Z_]+ : /, '')
+  }
+
   /** The shape in which Google's services answer with an error. */
   toJSON() {
     return { error: { code: this.httpStatus, message: this.message, status: this.status } }
   }
 }
+
+export const refusal = (path: string) => new RequestError('PERMISSION_DENIED', `${path} is not yours`)
 
 /** What the caller may know of an error: refusals as they are, anything else is logged and stays inside. */
 export function toRequestError(error: unknown): RequestError {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { MailRecord } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
+import { mailSchema } from '../backend/records.ts'
 import type { Documents } from '../documents/documents.ts'
 
-/** Takes mails, which nobody carries away: they are read on the outbox page. They lie beside those that the application writes itself, in the collection `mail`. */
+/** The mails to be sent. They lie beside those that the application writes itself, in the collection `mail`. */
 export class Outbox {
   readonly #documents: Documents
 
@@ -17,9 +18,9 @@ export class Outbox {
   /** The newest first. */
   list(): { mail: MailRecord; sentAt: Date }[] {
     const documents = this.#documents.list('mail').sort((a, b) => (a.createTime < b.createTime ? 1 : -1))
-    return documents.map(({ data, createTime }) => ({
-      mail: data as unknown as MailRecord,
-      sentAt: new Date(createTime),
-    }))
+    return documents.flatMap((document) => {
+      const mail = document.as(mailSchema)
+      return mail ? [{ mail, sentAt: new Date(document.createTime) }] : []
+    })
   }
 }

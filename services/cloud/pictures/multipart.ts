@@ -13,7 +13,7 @@ function partsBetween(body: Buffer, mark: Buffer): Buffer[] {
   let start = body.indexOf(mark)
   for (;;) {
     const end = body.indexOf(mark, start + mark.length)
-    if (start < 0 || end < 0) return parts
+    if (start < 0 || end < 0 || parts.length > 2) return parts
     const headEnd = body.indexOf('\r\n\r\n', start)
     parts.push(body.subarray(headEnd + 4, end - 2)) // a line break stands before each mark
     start = end

@@ -1,7 +1,11 @@
+import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
 import { isRecord } from '../http/parse.ts'
-import { type Access, refusal } from '../rules/access.ts'
+import { refusal, RequestError } from '../http/request-error.ts'
+import type { Access } from '../rules/access.ts'
 import type { Store } from '../store/store.ts'
 import { partsOf, read, replace, resolve, type Tree } from './tree.ts'
+
+const largestRecord = 500_000
 
 /** Told of the record's new state and of the place that changed in it. */
 type Watcher = (changedPart: string[]) => void
@@ -86,7 +90,9 @@ export class Realtime {
     if (!parting) return
     this.#partings.delete(connection)
     for (const { path, value } of parting.writes) {
-      if (this.#isAllowed(parting.uid, path, value)) this.set(path, value)
+      runGuarded(`Skipped a write at the end of a connection of ${parting.uid}:`, () => {
+        if (this.#isAllowed(parting.uid, path, value)) this.set(path, value)
+      })
     }
   }
 
@@ -97,8 +103,11 @@ export class Realtime {
 
   #isAllowed(uid: string | undefined, path: string, value: unknown): boolean {
     const { record, inside } = splitPath(path)
+    if (!this.#access.mayReadRecord(uid, record)) return false
     const before = this.#records.get(record) ?? null
     const after = replace(before, inside, resolve(value, Date.now()))
+    if (JSON.stringify(after).length > largestRecord)
+      throw new RequestError('INVALID_ARGUMENT', 'The record is too large')
     return this.#access.mayWriteRecord(uid, record, { stored: contentOf(before), written: contentOf(after) })
   }
 }

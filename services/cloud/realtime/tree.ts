@@ -6,7 +6,11 @@ export type Tree = null | string | number | boolean | { [key: string]: Tree }
 
 const deepestNesting = 32
 
-export const partsOf = (path: string): string[] => path.split('/').filter(Boolean)
+export function partsOf(path: string): string[] {
+  const parts = path.split('/').filter(Boolean)
+  if (parts.length > deepestNesting) throw new RequestError('INVALID_ARGUMENT', 'The path is too deep')
+  return parts
+}
 
 export function read(tree: Tree, path: string[]): Tree {
   let found = tree

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { onDisconnect, onValue, ref, remove, set } from 'firebase/database'
 import { getDownloadURL, ref as pictureRef, uploadString } from 'firebase/storage'
 import { expect, test } from 'vitest'
@@ -40,9 +41,12 @@ const visit =
     const answer = await fetch(`${ids.address}/${path(ids)}`, body)
     if (!answer.ok) throw new Error(`${answer.status}`)
   }
+const times = { createdAt: 0, modifiedAt: 0, expiresAt: 60_000 }
+const newRoom = randomUUID()
 const roomQuery = ({ room }: Ids) => ({ 'orvelle-id': room })
 const callRoom = ({ ann }: Ids, eve: Person) => ({
-  id: 'new',
+  id: newRoom,
+  name: 'Orvelle',
   creator: eve.uid,
   members: [eve.uid, ann],
   ephemeral: true,
@@ -71,10 +75,10 @@ const attempts: Record<string, Attempt> = {
     }),
   'ring a stranger': (eve, ids) =>
     addDoc(collection(eve.documents, 'calls2'), {
-      ...{ createdBy: eve.uid, caller: { uid: eve.uid }, status: 'pending', expiresAt: Date.now() + 10_000 },
+      ...{ createdBy: eve.uid, caller: { uid: eve.uid }, status: 'pending', ...times },
       ...{ orvelle: callRoom(ids, eve), users: { [ids.ann]: { status: 'pending' } } },
     }),
-  'make a room with a stranger': write(() => 'orvelles/new', callRoom),
+  'make a room with a stranger': write(() => `orvelles/${newRoom}`, callRoom),
   'read mails': (eve) => getDocs(collection(eve.documents, 'mail')),
   'send an invitation to a foreign room': (eve, { invite }) => {
     const data = { inviteLink: `https://x/y/${invite}`, inviterName: 'Ann' }
@@ -116,7 +120,11 @@ const attempts: Record<string, Attempt> = {
   'see a picture by its name alone': visit(({ picture }) => `v0/b/orvelle/o/${encodeURIComponent(picture)}?alt=media`),
 
   'read the outbox': visit(({ ann }) => `outbox?key=${ann}`),
-  'sign in by guessing': visit(() => 'google/v2/index.html', { email: 'ann@example.com', password: 'ann123' }),
+  'sign in by guessing': visit(() => 'google/v2/index.html', {
+    action: 'sign-in',
+    email: 'ann@example.com',
+    password: 'ann123',
+  }),
   'prove an address with another token': async (eve, ids) => {
     const token = await eve.accounts.currentUser!.getIdToken()
     await visit(() => `verify?code=${token}`)(eve, ids)
@@ -158,8 +166,11 @@ test('a stranger who knows every id gets nothing and changes nothing', async () 
   await uploadString(pictureRef(ann.pictures, picture), 'data:image/png;base64,iVBORw==', 'data_url')
   const members = [ann.uid, bob.uid]
   cloud.documents.put('calls2/call', {
-    ...{ createdBy: ann.uid, status: 'pending', modifiedAt: Date.now(), expiresAt: Date.now() + 60_000 },
-    ...{ orvelle: { id: 'passing', members }, users: { [bob.uid]: { status: 'pending' } } },
+    ...{ createdBy: ann.uid, caller: { uid: ann.uid }, status: 'pending', ...times },
+    ...{
+      orvelle: { id: randomUUID(), name: 'Orvelle', creator: ann.uid, members, ephemeral: true },
+      users: { [bob.uid]: { status: 'pending' } },
+    },
   })
   const address = `http://127.0.0.1:${port}`
   const ids = { address, ann: ann.uid, bob: bob.uid, room: room.id, invite: room.invite, endpoint, picture }
@@ -193,6 +204,23 @@ test('members keep to their own part of what they share', async () => {
   await updateDoc(room, { name: 'Cellar', favoritedBy: firestore.arrayUnion(bob.uid) })
   await expect(updateDoc(room, { favoritedBy: firestore.arrayUnion(ann.uid) })).rejects.toThrow()
   await expect(updateDoc(room, { members: [bob.uid] })).rejects.toThrow()
+  await expect(updateDoc(room, { icon: { type: 'emoji', value: { toString: 1 } } })).rejects.toThrow()
+  const callRoom = (id: string) => ({
+    id,
+    name: 'Orvelle',
+    creator: bob.uid,
+    members: [bob.uid, ann.uid],
+    ephemeral: true,
+  })
+  const openCallRoom = (id: string) => setDoc(doc(bob.documents, 'orvelles', id), callRoom(id))
+  await openCallRoom(newRoom)
+  await expect(openCallRoom(`av-${id}`)).rejects.toThrow()
+  const call = { createdBy: bob.uid, caller: { uid: bob.uid }, status: 'pending', ...times, orvelle: callRoom(newRoom) }
+  const placed = await addDoc(collection(bob.documents, 'calls2'), {
+    ...call,
+    users: { [ann.uid]: { status: 'pending' } },
+  })
+  await expect(updateDoc(placed, { modifiedAt: { toString: 1 } })).rejects.toThrow()
   await set(ref(ann.realtime, `orvelle-sessions/${id}/active/a1`), { uid: ann.uid })
   await expect(remove(ref(bob.realtime, `orvelle-sessions/${id}/active/a1`))).rejects.toThrow()
 

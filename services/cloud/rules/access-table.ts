@@ -15,6 +15,7 @@ import {
   placesCall,
   opensCallRoom,
   signedIn,
+  verified,
   type Condition,
 } from './conditions.ts'
 
@@ -33,7 +34,7 @@ interface DocumentAccess {
 export const documentAccess: Record<string, DocumentAccess> = {
   'users/{uid}': { get: own, create: ownProfile, update: ownProfile },
   'users/{uid}/invites/{invite}': { get: own, list: own },
-  'invites/{invite}': { get: signedIn },
+  'invites/{invite}': { get: verified },
   'orvelles/{room}': { get: isMember, list: signedIn, create: opensCallRoom, update: editsRoom },
   'calls2/{call}': { get: inCall, create: placesCall, update: changesCall },
   'mail/{mail}': { create: invitesToOwnRoom },

@@ -1,9 +1,8 @@
-import { RequestError } from '../http/request-error.ts'
 import type { Change, StoredDocument } from '../documents/documents.ts'
 import { documentAccess, pictureAccess, recordAccess } from './access-table.ts'
 import type { Condition, Question } from './conditions.ts'
 
-type Knowledge = Pick<Question, 'find' | 'know'>
+type Knowledge = Pick<Question, 'find' | 'know' | 'isVerified'>
 type Asked = Partial<Pick<Question, 'stored' | 'written'>>
 
 /** Looks requests up in the access table. */
@@ -55,8 +54,6 @@ export class Access {
     return false
   }
 }
-
-export const refusal = (path: string) => new RequestError('PERMISSION_DENIED', `${path} is not yours`)
 
 /** What the names in braces stand for when the path has the pattern's form. */
 function matchPath(pattern: string, path: string): Record<string, string> | undefined {

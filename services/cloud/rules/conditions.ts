@@ -1,4 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
+import * as v from 'valibot'
+import { callSchema, endpointsSchema, mailSchema, profileSchema, roomSchema } from '../backend/records.ts'
 import { isRecord } from '../http/parse.ts'
 
 type Content = Record<string, unknown>
@@ -16,26 +18,32 @@ export interface Question {
   find: (path: string) => Content | undefined
   /** Whether two people share a room or are friends. */
   know: (uid: string, other: string) => boolean
+  isVerified: (uid: string) => boolean
 }
 export type Condition = (question: Question) => boolean
 
 export const anyone: Condition = () => true
 export const signedIn: Condition = ({ uid }) => uid !== undefined
+export const verified: Condition = ({ uid, isVerified }) => uid !== undefined && isVerified(uid)
 export const own: Condition = ({ uid, ids }) => uid !== undefined && ids.uid === uid
 
 /** The caller is a member of the room {room}. */
 export const isMember: Condition = ({ uid, ids, find }) => includes(find(`orvelles/${ids.room}`)?.members, uid)
 
-/** Others are shown a profile's name, address and picture. */
+/** A profile can't claim a verification that its account doesn't have. */
 export const ownProfile: Condition = (question) =>
   own(question) &&
-  question.written?.uid === question.uid &&
-  ['name', 'email', 'photo'].every((field) => typeof (question.written?.[field] ?? '') === 'string')
+  (!question.written?.emailVerified || verified(question)) &&
+  v.is(profileSchema, question.written) &&
+  question.written.uid === question.uid
 
 export const ownFeedback: Condition = ({ uid, written }) => uid !== undefined && written?.uid === uid
 
 export const ownDevice: Condition = ({ uid, ids, written }) =>
-  uid !== undefined && written?.uid === uid && ids.device === `${uid}@${String(written.deviceId)}`
+  uid !== undefined &&
+  written?.uid === uid &&
+  typeof written.deviceId === 'string' &&
+  ids.device === `${uid}@${written.deviceId}`
 
 export const answersManagement: Condition = (question) =>
   own(question) && changesOnly(question, ['requests', 'lastUpdated'])
@@ -46,28 +54,27 @@ export const editsRoom: Condition = (question) => {
   const othersWho = (room: Content | undefined) => listIn(room, 'favoritedBy').filter((other) => other !== uid)
   return (
     isMember(question) &&
-    typeof written?.name === 'string' &&
+    v.is(roomSchema, written) &&
     changesOnly(question, ['name', 'password', 'icon', 'favoritedBy', 'metadata', 'lastUpdated']) &&
     isDeepStrictEqual(othersWho(stored), othersWho(written)) &&
-    recordIn(stored, 'metadata').slackChannel === recordIn(written, 'metadata').slackChannel
+    isDeepStrictEqual(recordIn(stored, 'metadata').slackChannel, recordIn(written, 'metadata').slackChannel)
   )
 }
 
 /** The one room that a client makes itself: the passing one of a direct call to somebody whom the caller knows. */
-export const opensCallRoom: Condition = ({ uid, ids, written, know }) =>
-  written?.id === ids.room && written?.ephemeral === true && isCallRoomOf(uid, written, know)
+export const opensCallRoom: Condition = (question) =>
+  question.written?.id === question.ids.room && isCallRoom(question.written, question)
 
-export const placesCall: Condition = ({ uid, written, know }) => {
-  const room = recordIn(written, 'orvelle')
-  const callees = recordIn(written, 'users')
+export const placesCall: Condition = (question) => {
+  const { uid, written } = question
   return (
-    written?.createdBy === uid &&
-    written?.status === 'pending' &&
-    typeof written.expiresAt === 'number' &&
-    recordIn(written, 'caller').uid === uid &&
-    isCallRoomOf(uid, room, know) &&
-    isDeepStrictEqual(Object.keys(callees), listIn(room, 'members').slice(1)) &&
-    Object.keys(callees).every((callee) => recordIn(callees, callee).status === 'pending')
+    v.is(callSchema, written) &&
+    written.createdBy === uid &&
+    written.caller.uid === uid &&
+    written.status === 'pending' &&
+    isCallRoom(written.orvelle, question) &&
+    isDeepStrictEqual(Object.keys(written.users), written.orvelle.members.slice(1)) &&
+    Object.values(written.users).every(({ status }) => status === 'pending')
   )
 }
 
@@ -75,45 +82,47 @@ export const placesCall: Condition = ({ uid, written, know }) => {
 export const inCall: Condition = ({ uid, stored }) =>
   uid !== undefined && (!stored || includes(recordIn(stored, 'orvelle').members, uid))
 
-/** The caller confirms or cancels; a callee answers for himself. */
+/** The caller confirms or cancels; a callee changes only their own answer. */
 export const changesCall: Condition = (question) => {
   const { uid, stored, written } = question
-  if (!inCall(question)) return false
+  if (!inCall(question) || !v.is(callSchema, written)) return false
   if (stored?.createdBy === uid) return changesOnly(question, ['status', 'modifiedAt'])
   const before = recordIn(stored, 'users')
-  const after = recordIn(written, 'users')
-  const isUntouched = (callee: string) => callee === uid || isDeepStrictEqual(after[callee], before[callee])
+  const isUntouched = (callee: string) => callee === uid || isDeepStrictEqual(written.users[callee], before[callee])
+  const answer = written.users[uid!]?.status
   return (
     changesOnly(question, ['users', 'modifiedAt']) &&
-    Object.keys(after).every(isUntouched) &&
-    ['accepted', 'declined'].includes(String(recordIn(after, uid!).status))
+    Object.keys(written.users).every(isUntouched) &&
+    (answer === 'accepted' || answer === 'declined')
   )
 }
 
 /** An invitation by mail goes out for an invite that opens one of the sender's own rooms. */
-export const invitesToOwnRoom: Condition = ({ uid, written, find }) => {
-  const template = recordIn(written, 'template')
-  const { inviteLink, inviterName } = recordIn(template, 'data')
-  const invite = find(`invites/${String(written?.inviteID)}`)
+export const invitesToOwnRoom: Condition = (question) => {
+  const { uid, written, find } = question
+  if (!verified(question) || !v.is(mailSchema, written)) return false
+  const room = find(`invites/${written.inviteID}`)?.orvelle
   return (
-    typeof written?.to === 'string' &&
-    template.name === 'email_invite' &&
-    typeof inviterName === 'string' &&
-    typeof inviteLink === 'string' &&
-    inviteLink.includes(String(written.inviteID)) &&
-    includes(find(`orvelles/${String(invite?.orvelle)}`)?.members, uid)
+    written.template.name === 'email_invite' &&
+    !written.delivery &&
+    typeof room === 'string' &&
+    includes(find(`orvelles/${room}`)?.members, uid)
   )
 }
 
 /** A device refreshes or gives back the place in the conference that it was given. */
-export const keepsOwnEndpoints: Condition = ({ uid, stored, written }) =>
-  changedNames(stored, written).every((endpoint) => {
-    const before = recordIn(stored, endpoint)
-    const after = written?.[endpoint]
-    return before.uid === uid && (after === undefined || (isRecord(after) && after.uid === uid))
-  })
+export const keepsOwnEndpoints: Condition = (question) => {
+  const { uid, stored, written } = question
+  const changed = changedNames(stored, written)
+  const isOwnChange = (endpoint: string) =>
+    recordIn(stored, endpoint).uid === uid &&
+    (written?.[endpoint] === undefined ||
+      changedNames(recordIn(stored, endpoint), recordIn(written, endpoint)).every((name) => name === 'seen'))
+  if (!signedIn(question) || !v.is(endpointsSchema, written)) return false
+  return changed.length > 0 ? changed.every(isOwnChange) : isMember(question)
+}
 
-/** In a session's record everybody enters and removes himself. */
+/** In a session's record everybody enters and removes only their own devices. */
 export const keepsOwnEntries: Condition = (question) => {
   const { uid, stored, written } = question
   const isOwnEntry = (list: string) => (id: string) =>
@@ -131,10 +140,14 @@ export const keepsOwnEntries: Condition = (question) => {
   )
 }
 
-function isCallRoomOf(uid: string | undefined, room: Content, know: Question['know']): boolean {
-  const [caller, callee, ...more] = listIn(room, 'members')
-  const isTheirs = uid !== undefined && room.creator === uid && caller === uid && !more.length
-  return isTheirs && typeof callee === 'string' && know(uid, callee)
+function isCallRoom(room: unknown, question: Question): boolean {
+  const { uid, know } = question
+  if (!verified(question) || !v.is(roomSchema, room)) return false
+  const [caller, callee, ...more] = room.members
+  const isPlain = room.ephemeral && !room.favoritedBy && !room.metadata
+  return (
+    isPlain && room.creator === uid && caller === uid && !more.length && callee !== undefined && know(caller, callee)
+  )
 }
 
 const changesOnly = ({ stored, written }: Question, names: string[]): boolean =>

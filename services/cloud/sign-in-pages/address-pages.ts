@@ -1,10 +1,10 @@
 import type { Account, Accounts } from '../accounts/accounts.ts'
 import type { AddressLinks } from '../accounts/address-links.ts'
 import { type Exchange, readText } from '../http/exchange.ts'
-import { toRequestError } from '../http/request-error.ts'
 import { html } from '../pages/html.ts'
 import { sendPage } from '../pages/page.ts'
 import type { Store } from '../store/store.ts'
+import { faultText } from './fault-text.ts'
 
 interface Tools {
   store: Store
@@ -37,7 +37,7 @@ export class AddressPages {
     if (!account) return sendOver(response)
     this.#tools.accounts.markVerified(account.uid)
     this.#tools.onVerified({ ...account, emailVerified: true })
-    const content = html`<p>${account.email} is yours. Go on in the application.</p>`
+    const content = html`<p>${account.email} is yours. Go on where you signed up.</p>`
     this.#tools.store.whenKept(() => sendPage(response, 'Address verified', content))
   }
 
@@ -48,7 +48,8 @@ export class AddressPages {
       <p>For ${account.email}</p>
       ${fault && html`<p class="error" role="alert">${fault}</p>`}
       <label>
-        New password <input name="password" type="password" minlength="6" autocomplete="new-password" required />
+        New password
+        <input name="password" type="password" minlength="6" autocomplete="new-password" required autofocus />
       </label>
       <button>Set password</button>
     </form>`
@@ -61,7 +62,7 @@ export class AddressPages {
     try {
       await this.#tools.accounts.changePassword(account.uid, password)
     } catch (error) {
-      this.#askPassword(response, code, toRequestError(error).message.replace(/^[A-Z_]+ : /, ''))
+      this.#askPassword(response, code, faultText(error))
       return
     }
     const content = html`<p>Sign in with it in the application.</p>`

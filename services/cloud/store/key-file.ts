@@ -1,17 +1,12 @@
 import { createHmac, randomBytes, randomUUID } from 'node:crypto'
-import { linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { publishDraft } from './publish-draft.ts'
 
 /** The secret in this file, which only the user can read. Whoever comes first makes it, whole or not at all. */
 export function readOrMakeKey(file: string): string {
   const draft = `${file}.${randomUUID()}`
   writeFileSync(draft, randomBytes(32).toString('hex'), { mode: 0o600 })
-  try {
-    linkSync(draft, file)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-  } finally {
-    rmSync(draft)
-  }
+  publishDraft(draft, file)
   const key = readFileSync(file, 'utf8').trim()
   if (!/^[0-9a-f]{64}$/.test(key)) throw new Error(`${file} must hold 64 hexadecimal digits`)
   return key

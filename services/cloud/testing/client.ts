@@ -3,6 +3,7 @@ import * as auth from 'firebase/auth'
 import * as database from 'firebase/database'
 import { connectStorageEmulator, getStorage } from 'firebase/storage'
 import { JSDOM } from 'jsdom'
+import { verifyAddress } from './verify-address.ts'
 
 /**
  * In Node the SDK's documents would speak gRPC. The application runs in pages, so the browser's build is loaded instead;
@@ -50,13 +51,20 @@ export function makeClient(port: number) {
 const signUp = (accounts: auth.Auth, email: string, name: string) =>
   auth.createUserWithEmailAndPassword(accounts, email, `${name} has a secret`)
 
-/** Somebody with an account and a profile, signed in on a client of his own. */
-export async function makePerson(port: number, name: string, enter = signUp) {
+/** Somebody with an account and a profile, signed in on a client of their own. The address isn't verified yet. */
+export async function makeNewcomer(port: number, name: string, enter = signUp) {
   const client = makeClient(port)
   const email = `${name.toLowerCase()}@example.com`
   const { uid } = (await enter(client.accounts, email, name)).user
   await firestore.setDoc(firestore.doc(client.documents, 'users', uid), { uid, name, email, emailVerified: false })
   return { ...client, uid, name, email }
+}
+
+/** The same with a verified address. */
+export async function makePerson(cloud: { port: number; folder: string }, name: string) {
+  const person = await makeNewcomer(cloud.port, name)
+  await verifyAddress(cloud, person.uid)
+  return person
 }
 
 export type Person = Awaited<ReturnType<typeof makePerson>>

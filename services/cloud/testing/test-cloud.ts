@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
-import { startCloud } from '../cloud.ts'
-import { makePerson } from './client.ts'
+import { type CloudOptions, startCloud } from '../cloud.ts'
+import { makeNewcomer, makePerson } from './client.ts'
 
 /** An empty folder for one test. */
 export function makeFolder(): string {
@@ -13,18 +13,24 @@ export function makeFolder(): string {
 }
 
 /** A cloud for one test and a way to people who use it. */
-export async function startTestCloud(options: { silenceLimit?: number } = {}) {
+export async function startTestCloud(options: Partial<CloudOptions> = {}) {
+  const folder = options.folder ?? makeFolder()
   const running = await startCloud({
-    folder: makeFolder(),
+    folder,
     port: 0,
     conferenceAddress: 'http://127.0.0.1:1',
     ...options,
   })
   onTestFinished(running.close)
   const people = async (...names: string[]) => {
-    const made = await Promise.all(names.map((name) => makePerson(running.port, name)))
+    const made = await Promise.all(names.map((name) => makePerson({ port: running.port, folder }, name)))
     onTestFinished(async () => void (await Promise.all(made.map((person) => person.end()))))
     return made
   }
-  return { ...running, people }
+  const newcomer = async (name: string) => {
+    const made = await makeNewcomer(running.port, name)
+    onTestFinished(made.end)
+    return made
+  }
+  return { ...running, people, newcomer }
 }

@@ -73,6 +73,7 @@ export class Room {
     const former = this.#members.get(member.id)
     const isNew = former !== member
     if (isNew) {
+      if (member.stream.access.joinUntil <= Date.now()) return refuse('not-authorized')
       // The same device again: it has lost its former connection, and nobody else holds a token for this place.
       if (former) this.#remove(former)
       if (this.#members.size >= memberLimit) return refuse('service-unavailable')

@@ -1,5 +1,6 @@
 import type { Element } from 'ltx'
 import { Focus, type FocusOptions } from '../focus/focus.ts'
+import type { Access } from '../signalling/access-token.ts'
 import { deployment } from '../signalling/deployment.ts'
 import { element, namespaces, refusalOf, resultOf } from '../signalling/element.ts'
 import type { MemberStream } from '../signalling/member-stream.ts'
@@ -20,6 +21,7 @@ export class Rooms {
   receive(stanza: Element, stream: MemberStream): void {
     const to = String(stanza.attrs.to ?? stream.domain)
     const { conference, endpointId } = stream.access
+    const key = keyOf(stream.access)
     if (!to.includes('@')) {
       if (stanza.name === 'iq' && stanza.attrs.type !== 'result' && stanza.attrs.type !== 'error') {
         stream.send(answerRequest(stanza, stream.domain))
@@ -28,29 +30,32 @@ export class Rooms {
       stream.send(refusalOf(stanza, 'not-allowed'))
     } else if (stanza.name === 'presence' && !to.endsWith(`/${endpointId}`)) {
       stream.send(refusalOf(stanza, 'not-allowed'))
-    } else if (!this.#rooms.has(conference) && this.#rooms.size >= roomLimit) {
+    } else if (!this.#rooms.has(key) && this.#rooms.size >= roomLimit) {
       stream.send(refusalOf(stanza, 'resource-constraint'))
     } else {
-      const room = this.#rooms.get(conference) ?? new Room(new Focus(this.#options))
+      const room = this.#rooms.get(key) ?? new Room(new Focus(this.#options))
       room.receive(stanza, stream)
-      this.#keep(conference, room)
+      this.#keep(key, room)
     }
   }
 
   leave(stream: MemberStream): void {
     if (!stream.address) return
-    const { conference } = stream.access
-    const room = this.#rooms.get(conference)
+    const key = keyOf(stream.access)
+    const room = this.#rooms.get(key)
     room?.leave(stream)
-    if (room) this.#keep(conference, room)
+    if (room) this.#keep(key, room)
   }
 
   /** A room is there as long as somebody is in it. */
-  #keep(conference: string, room: Room): void {
-    if (room.isEmpty) this.#rooms.delete(conference)
-    else this.#rooms.set(conference, room)
+  #keep(key: string, room: Room): void {
+    if (room.isEmpty) this.#rooms.delete(key)
+    else this.#rooms.set(key, room)
   }
 }
+
+/** Conferences of different kinds are apart whatever they are called. */
+const keyOf = ({ kind, conference }: Access) => `${kind}/${conference}`
 
 function answerRequest(request: Element, domain: string): Element {
   const conference = request.getChild('conference', namespaces.focus)

@@ -3,12 +3,12 @@ import type { IncomingHttpHeaders } from 'node:http'
 const applicationOrigin = 'http://orvelle.localhost'
 
 /**
- * Whether a request may come in: the address must be this machine's own (a foreign name that was pointed here isn't),
- * and a web page must be the application's or the server's own. Programs that are no browser name no origin.
+ * Whether a request may come in. Its Host must be one of the server's own origins, which defeats DNS rebinding, and a
+ * web page must be the application's or the server's own. Programs other than browsers send no Origin.
  */
-export function mayEnter({ host = '', origin }: IncomingHttpHeaders, port: number): boolean {
-  if (host !== `127.0.0.1:${port}` && host !== `localhost:${port}`) return false
-  return origin === undefined || origin === applicationOrigin || origin === `http://${host}`
+export function mayEnter({ host, origin }: IncomingHttpHeaders, ownOrigins: string[]): boolean {
+  const ownOrigin = ownOrigins.find((own) => new URL(own).host === host)
+  return ownOrigin !== undefined && [undefined, applicationOrigin, ownOrigin].includes(origin)
 }
 
 /** What the application's pages need to read the answers of this other origin. */

@@ -1,0 +1,61 @@
+import { RequestError } from '../http/request-error.ts'
+import { RateLimit } from './rate-limit.ts'
+
+const minuteMs = 60_000
+const hourMs = 60 * minuteMs
+
+/** A whole office can share one address, so an address may do more than an account. */
+export const rates = {
+  signUps: { perAccount: Infinity, perAddress: 30, windowMs: hourMs },
+  signIns: { perAccount: 60, perAddress: 120, windowMs: minuteMs },
+  accountMails: { perAccount: 10, perAddress: 100, windowMs: hourMs },
+  invitations: { perAccount: 100, perAddress: 300, windowMs: hourMs },
+  pictures: { perAccount: 20, perAddress: 60, windowMs: hourMs },
+  changes: { perAccount: 600, perAddress: 6000, windowMs: minuteMs },
+}
+export const openChannels = { perAccount: 30, perAddress: 500 }
+
+/** Who is asking. Clients on the server's own machine have no address and no limits. */
+export interface Client {
+  uid?: string | undefined
+  address: string | undefined
+}
+
+/** Keeps a single account or address from using up the server, its disk or its mail server's good name. */
+export class Limits {
+  readonly #rates = new Map(
+    Object.entries(rates).map(([kind, { perAccount, perAddress, windowMs }]) => [
+      kind,
+      { accounts: new RateLimit(perAccount, windowMs), addresses: new RateLimit(perAddress, windowMs) },
+    ]),
+  )
+  readonly #channels = new Map<string, number>()
+
+  /** Counts one request, and throws if it is one too many. */
+  take(kind: keyof typeof rates, { uid, address }: Client): void {
+    if (address === undefined) return
+    const { accounts, addresses } = this.#rates.get(kind)!
+    if (!addresses.take(address) || (uid !== undefined && !accounts.take(uid))) throw tooMany()
+  }
+
+  /** Counts a channel until the returned function is called, and throws if it is one too many. */
+  openChannel({ uid, address }: Client): () => void {
+    if (address === undefined) return () => {}
+    const [key, most] =
+      uid === undefined ? [`address ${address}`, openChannels.perAddress] : [`account ${uid}`, openChannels.perAccount]
+    const count = () => this.#channels.get(key) ?? 0
+    if (count() >= most) throw tooMany()
+    this.#channels.set(key, count() + 1)
+    return () => {
+      if (count() > 1) this.#channels.set(key, count() - 1)
+      else this.#channels.delete(key)
+    }
+  }
+}
+
+/**
+ * The SDK's authentication recognises the code in front. The status is one that its document client gives up on: a
+ * write that it kept retrying would hold up all later ones.
+ */
+export const tooMany = () =>
+  new RequestError('PERMISSION_DENIED', 'TOO_MANY_ATTEMPTS_TRY_LATER : Too many attempts. Try again later.')
