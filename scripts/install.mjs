@@ -32,6 +32,7 @@ const testPrograms = {
   xprop: 'x11-utils',
   xwininfo: 'x11-utils',
   xrandr: 'x11-xserver-utils',
+  openssl: 'openssl',
   ps: 'procps',
   pgrep: 'procps',
 }
@@ -43,6 +44,7 @@ const fonts = {
 
 /** Returns the system's packages that the command needs and this machine lacks. */
 export function missingPackages(command) {
+  if (command === 'serve') return [] // The team server needs no display and no browser.
   const isTesting = command === 'test' || command === 'bench'
   const programs = {
     ...applicationPrograms,

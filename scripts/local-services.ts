@@ -5,14 +5,26 @@ import { app } from '@orvelle/shell/electron.ts'
 
 /** Starts the services that this machine needs for itself, or joins those that another instance has started. */
 export function startLocalServices(settings: InstallationSettings): void {
-  const { cloudPort, conferenceHost, conferencePort, conferenceUrl, localServicesFolder } = settings
+  const { cloudPort, conferencePort, conferenceUrl, localServicesFolder } = settings
+  if (settings.serverUrl) return void checkTeamServer(settings.serverUrl)
   if (cloudPort === 0) return // A project of the team's own also names the conference server.
   const folder = localServicesFolder || path.join(app.getPath('appData'), app.getName(), 'services')
-  const conference = conferenceUrl || `http://${conferenceHost}:${conferencePort}`
+  const conference = conferenceUrl || `http://127.0.0.1:${conferencePort}`
   startService('cloud', `--folder=${folder}`, `--port=${cloudPort}`, `--conference=${conference}`)
   if (conferenceUrl || conferencePort === 0) return
   const keyFile = path.join(folder, 'conference.key')
-  startService('conference', `--key-file=${keyFile}`, `--port=${conferencePort}`, `--host=${conferenceHost}`)
+  startService('conference', `--key-file=${keyFile}`, `--port=${conferencePort}`)
+}
+
+/** The windows only learn that the network has failed; this says why. */
+async function checkTeamServer(serverUrl: string): Promise<void> {
+  try {
+    const answer = await fetch(new URL('/av/config.js', serverUrl))
+    if (!answer.ok) throw new Error(`it answers with status ${answer.status}, so it may be no Orvelle server`)
+  } catch (error) {
+    const { message } = ((error as Error).cause ?? error) as Error
+    console.error(`The team server at ${serverUrl} can't be used: ${message || 'it refuses the connection'}`)
+  }
 }
 
 function startService(name: string, ...options: string[]): void {

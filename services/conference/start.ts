@@ -1,10 +1,10 @@
 /**
  * Runs the conference server, or finds the one that another instance of the application has started:
  *
- *   node start.ts --key-file=FILE [--port=21081] [--host=127.0.0.1]
+ *   node start.ts --key-file=FILE [--port=21081]
  *
- * The file holds the key with which the local cloud signs its members' tokens. Members on other machines get in only
- * with another host: the address of this machine that they use, or 0.0.0.0 for all that it has.
+ * The file holds the key with which the local cloud signs its members' tokens. It listens on the loopback;
+ * the team server adds --origin, --media-address and --media-ports, by which other machines reach it.
  *
  * It prints one line when it is ready. Whoever starts it holds its standard input open for as long as he needs it. The
  * server ends when nobody holds it and no member is connected; who only found it takes over when it dies.
@@ -16,6 +16,7 @@ import type { Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { answerWhoIsThere, findServer } from './find-server.ts'
+import type { PublicAddress } from './focus/session.ts'
 
 const startLimitMs = 15_000
 
@@ -23,10 +24,17 @@ const { values } = parseArgs({
   options: {
     'key-file': { type: 'string' },
     port: { type: 'string', default: '21081' },
-    host: { type: 'string', default: '127.0.0.1' },
+    origin: { type: 'string' },
+    'media-address': { type: 'string', default: '' },
+    'media-ports': { type: 'string', default: '' },
   },
 })
-const { host, 'key-file': keyFile } = values
+const host = '127.0.0.1'
+const { origin, 'key-file': keyFile } = values
+const [firstPort = 0, lastPort = 0] = values['media-ports'].split('-').map(Number)
+const publicAddress: PublicAddress | undefined = origin
+  ? { origin, media: { address: values['media-address'], ports: [firstPort, lastPort] } }
+  : undefined
 const port = Number(values.port)
 
 // Whoever read the output may have gone, and others still use the server.
@@ -84,7 +92,7 @@ async function serve(key: string, announce: () => void): Promise<void> {
   server.listen(port, host)
   await once(server, 'listening')
   // The media engine takes longer to load than all the rest; whoever comes before it is there waits that long.
-  const loading = import('./conference-server.ts').then((module) => new module.ConferenceServer({ host, key }))
+  const loading = import('./conference-server.ts').then((module) => new module.ConferenceServer(key, publicAddress))
   server.on('request', async (request, response) => {
     response.shouldKeepAlive = false // or an idle browser would keep the server running
     if (!answerWhoIsThere(request, response, key)) (await loading).answer(request, response)

@@ -14,12 +14,9 @@ const projectNamed = (projectId: string) => ({
  * environment: `cloudPort` is ORVELLE_CLOUD_PORT there.
  */
 const table = {
+  serverUrl: ['', "https address of the team's server (`npm run serve`); with it no local service is started"],
   cloudPort: [21080, 'port of the local cloud on this machine; 0 uses the Firebase project named below'],
   conferencePort: [21081, 'port of the local conference server; 0 starts none'],
-  conferenceHost: [
-    '127.0.0.1',
-    'address of this machine at which the local conference server listens: its address in the network lets others in',
-  ],
   conferenceUrl: [
     '',
     "address of the team's own conference deployment, in place of the local server; the local cloud signs its tokens with the key in `conference.key` beside its data",
@@ -140,12 +137,20 @@ export function readInstallationSettings(
       faults.push(`${source} must be a ${kindOf(standard)}`)
     }
   }
+  if (typeof settings.serverUrl === 'string' && settings.serverUrl && !isHttpsOrigin(settings.serverUrl)) {
+    faults.push('"serverUrl" must be an https address without a path, such as https://team.example')
+  }
   if (faults.length > 0) throw new Error(`Settings can't be used: ${faults.join('; ')}`)
   return settings as AllSettings
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function isHttpsOrigin(text: string): boolean {
+  const address = URL.parse(text)
+  return address?.protocol === 'https:' && address.href === `${address.origin}/`
+}
 
 function isLike(value: unknown, standard: Setting): boolean {
   if (!isRecord(standard)) return typeof value === (standard === null ? 'string' : typeof standard)

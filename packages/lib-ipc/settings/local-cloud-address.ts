@@ -1,5 +1,10 @@
 import type { InstallationSettings } from './installation-settings.ts'
 
-/** Where the cloud that comes with the application is found, if this installation uses it. */
-export const localCloudAddress = ({ cloudPort }: Pick<InstallationSettings, 'cloudPort'>): string | undefined =>
-  cloudPort ? `http://127.0.0.1:${cloudPort}` : undefined
+/** The origin of Orvelle's own cloud, on the team's server or on this machine; nothing with a Firebase project. */
+export function localCloudAddress({
+  serverUrl,
+  cloudPort,
+}: Pick<InstallationSettings, 'serverUrl' | 'cloudPort'>): string | undefined {
+  if (serverUrl) return new URL(serverUrl).origin
+  return cloudPort ? `http://127.0.0.1:${cloudPort}` : undefined
+}

@@ -31,6 +31,12 @@ export interface MediaAddress {
   candidates: Candidate[]
 }
 
+/** Where members on other machines reach the media. A NAT in between must pass the ports on unchanged. */
+export interface PublicMedia {
+  address: string
+  ports: [first: number, last: number]
+}
+
 export interface MediaEvents {
   onConnected: () => void
   /** A decrypted packet; `number` is its sequence number, counted on beyond 16 bits. */
@@ -91,19 +97,29 @@ export class MediaLink {
   #candidates = 0
   #isStarted = false
 
-  /** `host` is the address at which the server listens; "0.0.0.0" stands for all of this machine's. */
-  static async open(host: string): Promise<MediaLink> {
+  /** The library tries a port and binds it later, so two links that opened at once would take the same one. */
+  static #opening: Promise<unknown> = Promise.resolve()
+
+  /** Without `publicMedia` the link is for this machine alone. */
+  static open(publicMedia: PublicMedia | undefined): Promise<MediaLink> {
+    const opened = MediaLink.#opening.then(() => MediaLink.#open(publicMedia))
+    MediaLink.#opening = opened.catch(() => undefined) // The caller handles the failure.
+    return opened
+  }
+
+  static async #open(publicMedia: PublicMedia | undefined): Promise<MediaLink> {
     const certificate = await RTCDtlsTransport.SetupCertificate()
-    const isOpen = host === '0.0.0.0'
     const gatherer = new RTCIceGatherer({
-      useIpv4: isOpen,
+      useIpv4: false,
       useIpv6: false,
-      additionalHostAddresses: [isOpen ? '127.0.0.1' : host],
-      ...(!isOpen && { interfaceAddresses: { udp4: host } }),
+      ...(publicMedia
+        ? { additionalHostAddresses: [publicMedia.address], portRange: publicMedia.ports }
+        : { additionalHostAddresses: ['127.0.0.1'], interfaceAddresses: { udp4: '127.0.0.1' } }),
     })
     gatherer.connection.stunServer = undefined // or it would ask one outside
     gatherer.connection.iceControlling = true
     await gatherer.gather()
+    if (gatherer.localCandidates.length === 0) throw new Error('No port is free for media')
     return new MediaLink(gatherer, certificate)
   }
 

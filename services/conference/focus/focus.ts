@@ -6,14 +6,13 @@ import { connectChannel } from '../bridge/channel.ts'
 import { Endpoint } from '../bridge/endpoint.ts'
 import type { Member } from '../rooms/member.ts'
 import { namespaces, refusalOf, resultOf } from '../signalling/element.ts'
-import { type Foreign, Session } from './session.ts'
+import { type Foreign, type PublicAddress, Session } from './session.ts'
 import { type Announced, parseSources, ssrcsOf } from './sources.ts'
 
 const sourceLimit = 60
 
 export interface FocusOptions {
-  /** The address at which media come in. */
-  listenHost: string
+  publicAddress: PublicAddress | undefined
   /** Who may open a message channel to the bridge, by the secret path that the member was told. */
   channels: Map<string, (socket: WebSocket) => void>
 }
@@ -84,7 +83,7 @@ export class Focus {
 
   #invite(session: Session): void {
     session
-      .invite(this.#options.listenHost, () => this.#foreignTo(session))
+      .invite(this.#options.publicAddress, () => this.#foreignTo(session))
       .catch((error: unknown) => console.error(`${session.endpoint.id} could not be invited:`, error))
   }
 

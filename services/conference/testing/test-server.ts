@@ -33,6 +33,7 @@ export const placesAt =
     const user = { id: `user-of-${name}`, name, avatar: '' }
     const exp = Math.floor(Date.now() / 1000) + 3600
     const base = `${host}/${kind}`
+    const access = { use: 'conference', conference: kind, room: kind === 'av' ? `av-${room}` : room, endpointId }
     return {
       url: `http://${host}`,
       mucUrl: `conference.${host}`,
@@ -41,14 +42,14 @@ export const placesAt =
       configJsUrl: `http://${base}/config.js`,
       websocketUrl: `ws://${base}/xmpp-websocket`,
       websocketKeepAliveUrl: `http://${base}/_unlock`,
-      jwtToken: signToken({ use: 'conference', conference: kind, room, endpointId, user, exp, ...claims }, key),
+      jwtToken: signToken({ ...access, context: { user }, exp, ...claims }, key),
     }
   }
 
 /** A conference server on a free port in this process, and places in its rooms. */
 export async function startTestServer() {
   const key = randomBytes(16).toString('hex')
-  const conferences = new ConferenceServer({ host: '127.0.0.1', key })
+  const conferences = new ConferenceServer(key)
   const server = createServer((request, response) => conferences.answer(request, response))
   server.on('upgrade', (request, socket, head) => conferences.connect(request, socket, head))
   const connections = new Set<Socket>()

@@ -1,18 +1,17 @@
 import { FIREBASE_DEV, TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { fetchAndActivate, getAll, getRemoteConfig, getValue, type Value } from 'firebase/remote-config'
-import { emulators, firebaseApp } from '../firebase-app.ts'
+import { firebaseApp, functionsOrigin } from '../firebase-app.ts'
 import { remoteConfigDefaults } from './remote-config-defaults.ts'
 
-/** The client has no setting for another address, so requests to these are turned to this machine on their way out. */
+/** The client has no setting for another address, so requests to these are redirected on their way out. */
 const hosts = ['firebaseinstallations.googleapis.com', 'firebaseremoteconfig.googleapis.com']
 
-if (emulators) {
-  const local = `http://127.0.0.1:${emulators.functions}`
+if (functionsOrigin) {
   const fetchAnything = globalThis.fetch
   globalThis.fetch = (input, init) => {
     const address = typeof input === 'string' ? URL.parse(input) : undefined
     if (!address || !hosts.includes(address.host)) return fetchAnything(input, init)
-    return fetchAnything(`${local}${address.pathname}${address.search}`, init)
+    return fetchAnything(`${functionsOrigin}${address.pathname}${address.search}`, init)
   }
 }
 

@@ -1,7 +1,7 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { ORVELLE_VERSION } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { emulators, firebaseProjectId } from '../firebase-app.ts'
+import { firebaseProjectId, functionsOrigin } from '../firebase-app.ts'
 import { identityToken } from './identity-token.ts'
 
 const logger = rootLogger.namespace('cl-functions')
@@ -66,8 +66,8 @@ export async function callAuthenticatedCloudFunction(
 }
 
 const functionsAddress = () =>
-  emulators
-    ? `http://127.0.0.1:${emulators.functions}/${firebaseProjectId}/${region}`
+  functionsOrigin
+    ? `${functionsOrigin}/${firebaseProjectId}/${region}`
     : `https://${region}-${firebaseProjectId}.cloudfunctions.net`
 
 /** The zlib format, which is what "deflate" means in HTTP. */

@@ -1,0 +1,59 @@
+import { type ClientRequest, type IncomingMessage, request, type ServerResponse } from 'node:http'
+import { createServer, type Server } from 'node:https'
+import { type Duplex, pipeline } from 'node:stream'
+
+export interface ServicePorts {
+  cloud: number
+  conference: number
+}
+
+const conferencePaths = /^\/(capture|av|colibri-ws)\//
+
+/** Ends TLS and passes each request on to the service on this machine that it is for. */
+export function createProxy(tls: { cert: Buffer; key: Buffer }, ports: ServicePorts): Server {
+  return createServer({ ...tls, noDelay: true })
+    .on('request', (asked, response) => passRequest(asked, response, forward(asked, ports)))
+    .on('upgrade', (asked, socket, head) => passUpgrade(socket, head, forward(asked, ports)))
+}
+
+function forward({ method, url = '', headers, socket }: IncomingMessage, ports: ServicePorts): ClientRequest {
+  return request({
+    host: '127.0.0.1',
+    port: conferencePaths.test(url) ? ports.conference : ports.cloud,
+    agent: false,
+    method,
+    path: url,
+    // The services tell members from the operator by this header, so whatever the client sent in it is replaced.
+    headers: { ...headers, 'x-forwarded-for': socket.remoteAddress ?? 'unknown' },
+  })
+}
+
+function passRequest(asked: IncomingMessage, response: ServerResponse, inner: ClientRequest): void {
+  inner.on('response', (answer) => {
+    // The inner connection serves one request; the client's may serve many.
+    delete answer.headers.connection
+    response.writeHead(answer.statusCode!, answer.headers).flushHeaders()
+    pipeline(answer, response, ignoreDisconnect)
+  })
+  inner.on('error', () => (response.headersSent ? response.destroy() : response.writeHead(502).end()))
+  response.once('close', () => inner.destroy())
+  asked.pipe(inner)
+}
+
+/** Bytes pass unread only after the service has agreed to the upgrade, or they could be a request of their own. */
+function passUpgrade(socket: Duplex, head: Buffer, inner: ClientRequest): void {
+  socket.on('error', ignoreDisconnect).once('close', () => inner.destroy())
+  inner.on('error', () => socket.destroy())
+  inner.on('response', (answer) => socket.end(`HTTP/1.1 ${answer.resume().statusCode} Refused\r\n\r\n`))
+  inner.on('upgrade', ({ headers }, service, serviceHead) => {
+    const lines = Object.entries(headers).map(([name, value]) => `${name}: ${String(value)}\r\n`)
+    socket.write(`HTTP/1.1 101 Switching Protocols\r\n${lines.join('')}\r\n`)
+    socket.write(serviceHead)
+    service.setNoDelay().write(head)
+    pipeline(socket, service, socket, ignoreDisconnect)
+  })
+  inner.end()
+}
+
+/** Either side may go away at any time; the streams are closed then, and nobody waits for the reason. */
+function ignoreDisconnect(): void {}

@@ -1,0 +1,29 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import path from 'node:path'
+
+const restartDelayMs = 1000
+
+/**
+ * Starts a service and resolves once it is ready; from then on it is started again whenever it ends. It ends by itself
+ * with this process, which holds its standard input.
+ */
+export async function runService(name: 'cloud' | 'conference', options: Record<string, string | number | undefined>) {
+  const program = path.join(import.meta.dirname, '..', name, 'start.ts')
+  const args = Object.entries(options).flatMap(([option, value]) => (value ? [`--${option}=${value}`] : []))
+  const start = () => {
+    const service = spawn(process.execPath, [program, ...args], { stdio: ['pipe', 'pipe', 'inherit'] })
+    service.stdout.pipe(process.stdout)
+    return service
+  }
+  const keepRunning = (service: ReturnType<typeof start>) =>
+    service.once('exit', () => setTimeout(() => keepRunning(start()), restartDelayMs))
+
+  const first = start()
+  const isReady = await Promise.race([
+    once(first.stdout, 'data').then(() => true),
+    once(first, 'exit').then(() => false),
+  ])
+  if (!isReady) throw new Error(`its ${name} service did not start`)
+  keepRunning(first)
+}
