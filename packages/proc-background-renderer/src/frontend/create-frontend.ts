@@ -6,6 +6,7 @@ import { omit } from 'es-toolkit'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { DialogRequests } from './dialog-requests.ts'
 import { Dialogs } from './dialogs.ts'
+import { HintWindow } from './hint-window.ts'
 import { MainMenuWindow } from './main-menu-window.ts'
 import { OverlayWindows } from './overlay-windows.ts'
 import { SessionWindow } from './session-window.ts'
@@ -14,7 +15,7 @@ import { TutorialWindows } from './tutorial-windows.ts'
 import { WindowPlacement } from './window-placement.ts'
 
 /** The members of the contract that no module has yet. */
-const unowned = ['updateRemoteControlHint', 'openSharingNotification', 'openSharingNotificationPopover'] as const
+const unowned = ['openSharingNotification', 'openSharingNotificationPopover'] as const
 export const ownedFrontendController: ServiceDescriptor<Omit<FrontendController, (typeof unowned)[number]>> = {
   channel: frontendController.channel,
   properties: omit(frontendController.properties, unowned),
@@ -35,6 +36,7 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
   })
   const dialogRequests = new DialogRequests(dialogs, session.scope)
   const overlays = new OverlayWindows()
+  const hint = new HintWindow(screenBounds)
   const tutorial = new TutorialWindows(screenBounds)
   const placement = new WindowPlacement({ screenBounds, mainMenu, sessionWindow, dialogs, overlays })
   const sessionWindows = new SessionWindows({
@@ -42,6 +44,7 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
     sessionWindow,
     mainMenu,
     overlays,
+    hint,
     dialogs,
     tutorial,
     placement,
@@ -52,6 +55,7 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
     sessionWindows,
     dialogs,
     dialogRequests,
+    hint,
     tutorial,
     placement,
   ])

@@ -12,6 +12,7 @@ import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 import type { Dialogs } from './dialogs.ts'
+import type { HintWindow } from './hint-window.ts'
 import type { MainMenuWindow } from './main-menu-window.ts'
 import type { OverlayWindows } from './overlay-windows.ts'
 import type { SessionWindow } from './session-window.ts'
@@ -36,6 +37,7 @@ interface SessionWindowsDeps {
   sessionWindow: Pick<SessionWindow, 'id' | 'open' | 'close' | 'show' | 'hide'>
   mainMenu: Pick<MainMenuWindow, 'settings' | 'show' | 'hide'>
   overlays: Pick<OverlayWindows, 'open' | 'close'>
+  hint: Pick<HintWindow, 'open'>
   dialogs: Pick<Dialogs, 'closeDialog'>
   tutorial: Pick<TutorialWindows, 'closeOnboardingGame'>
   placement: Pick<WindowPlacement, 'updateScreenBoundsAccordingToSettingsWindow'>
@@ -124,6 +126,7 @@ export class SessionWindows {
     scope.add(ownTransport().whenGone(wcId, onLost))
 
     void mainMenu.hide()
+    void this.#deps.hint.open(scope)
     scope.after(showDelayMs, () => void sessionWindow.show())
     galleryClient()
       .connectToOrvelle({ ...request, localUser: userProfile })
