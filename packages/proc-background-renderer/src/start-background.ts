@@ -17,6 +17,7 @@ import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-regist
 import { startCloudServices } from './cloud/start-cloud-services.ts'
 import { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import { WebSocketProxyFactory } from './conference/websocket-proxy-factory.ts'
+import { monitorDisplays } from './display/displays-monitor.ts'
 import { ScreenBounds } from './display/screen-bounds.ts'
 import { startingDisplay } from './display/starting-display.ts'
 import { createFrontend, ownedFrontendController } from './frontend/create-frontend.ts'
@@ -30,7 +31,8 @@ const logger = rootLogger.namespace('setup')
 /** Brings the background process up, from the choice of a display to the open Main Menu. */
 export async function startBackground(): Promise<void> {
   const options = startOptions(await createProxy(desktopRemoteService).getArgv())
-  const screenBounds = await ScreenBounds.forDisplay(await startingDisplay(options.displayIndex))
+  const [display, displays] = await Promise.all([startingDisplay(options.displayIndex), monitorDisplays()])
+  const screenBounds = await ScreenBounds.forDisplay(display)
   await screenBounds.setCurrentDisplay()
   logger.info('Display observer initialized', { primaryDisplayId: screenBounds.display.displayId })
   if (options.half) screenBounds.keepHalf(options.half)
@@ -55,7 +57,7 @@ export async function startBackground(): Promise<void> {
     leaveSession: () => leaver.leaveSession(),
     forgetAVBackend: () => conferences.forgetAVBackend(),
   })
-  const { sessions, leaver } = serveSession({ conferences, cloud, configuration, screenBounds, frontend })
+  const { sessions, leaver } = serveSession({ conferences, cloud, configuration, screenBounds, displays, frontend })
 
   createProxy(desktopAppService).once('before-quit', () => {
     sessions.current?.end()

@@ -6,7 +6,7 @@ import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import { rectContainsRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { overlapFraction, rectContainsRect } from '@orvelle/lib-surfaces/rectangles.ts'
 
 export const displayIdKey = 'display-id-for-settings-window'
 
@@ -75,17 +75,34 @@ export class ScreenBounds implements ScreenBoundsRecord {
     await screen.setCurrentDisplay(displayId)
   }
 
+  /** Switches to that display, and remembers it for the next start. */
+  async configureForDisplayInfo(display: OrvelleDisplay): Promise<void> {
+    const { displayId, bounds } = display
+    this.display = display
+    this.setBounds(bounds)
+    this.spaceId = await spaceIdForDisplay(displayId)
+    localStorage.setItem(displayIdKey, String(displayId))
+    logger.info('New display configuration', { ...bounds, displayId, spaceId: this.spaceId })
+    await screen.setCurrentDisplay(displayId)
+  }
+
   async #configureForWindow(windowId: number, bounds: Bounds): Promise<void> {
     this.spaceId = await native.getSpaceIdForWindow(windowId)
     if (this.spaceId === unknownSpaceId) reportMessage('Window spaceId is -1')
     const displays = await screen.getAllDisplays()
-    const display = displays.find((display) => rectContainsRect(display.bounds, bounds))
+    const display = displayHolding(bounds, displays)
     if (!display) logger.warn('Unable to locate a valid display. Using the highest index.')
     const chosen = display ?? displays.at(-1)
     if (!chosen) throw new Error('No displays, screen configuration cannot proceed')
     this.display = chosen
     this.setBounds(chosen.bounds)
   }
+}
+
+/** A window that hangs over the outer edge of the screens still belongs to the one display that it touches. */
+function displayHolding(window: Bounds, displays: readonly OrvelleDisplay[]): OrvelleDisplay | undefined {
+  const touched = displays.filter(({ bounds }) => overlapFraction(window, bounds) > 0)
+  return touched.length === 1 ? touched[0] : displays.find(({ bounds }) => rectContainsRect(bounds, window))
 }
 
 async function spaceIdForDisplay(displayId: number): Promise<number> {

@@ -59,6 +59,6 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
     tutorial,
     placement,
   ])
-  return { controller, mainMenu, sessionWindow, sessionWindows, dialogRequests, placement }
+  return { controller, mainMenu, sessionWindow, sessionWindows, dialogs, dialogRequests, placement }
 }
 export type Frontend = ReturnType<typeof createFrontend>

@@ -8,7 +8,7 @@ import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import type { Dialog, Dialogs } from './dialogs.ts'
+import type { Dialogs } from './dialogs.ts'
 
 const logger = rootLogger.namespace('frontend-controller')
 const windows = createProxy(browserWindowOrvelle)
@@ -95,9 +95,5 @@ export class DialogRequests {
     const queryParams = { 'needs-permission-check': String(permissionCheck) }
     const dialog = open ?? (await this.#dialogs.open('user-onboarding', { queryParams }))
     if (waitForClose) await dialog.closed
-  }
-
-  openWindowSharingDialog(): Promise<Dialog> {
-    return this.#dialogs.open('window-sharing-dialog')
   }
 }

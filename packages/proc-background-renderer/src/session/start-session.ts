@@ -43,6 +43,7 @@ export interface StartDeps {
   screenBounds: Pick<ScreenBounds, 'display'>
   menu: Pick<MenuServiceIpc, 'showInSessionTopMenu'>
   transcription: Pick<Transcription, 'check' | 'offer' | 'start'>
+  sharing: { begin(session: Session, settings: LocalAppSettings): Promise<void>; open(): void }
   monitorCallQuality(session: Session): Promise<void>
 }
 
@@ -56,7 +57,7 @@ export class SessionStarter {
 
   /** Resolves when both conferences are open. After a rejection the session stays until the caller leaves it. */
   async startNewSession(profile: UserProfile, orvelle: OrvelleRecord, settings: LocalAppSettings): Promise<void> {
-    const { sessions, configuration, menu, transcription, monitorCallQuality } = this.#deps
+    const { sessions, configuration, menu, transcription, sharing, monitorCallQuality } = this.#deps
     const span = trace.getTraceSpan(TraceStep.SESSION_API_START_NEW_SESSION)
     if (sessions.current) {
       span.abort(AbortReason.SESSION_IN_PROGRESS)
@@ -69,6 +70,7 @@ export class SessionStarter {
     configuration.fetchTheLatestConfig().catch(() => logger.warn('Failed to fetch the latest remote config'))
     const startsTranscription = transcription.check(session)
     try {
+      await scope.wait(sharing.begin(session, settings))
       const config = await scope.wait(this.#fetchConfig(session, span))
       session.joining.after(slowJoinMs, () => {
         logger.error(`Taking longer than ${slowJoinMs}ms to join session`, { [errorTrackingKey]: true })
@@ -80,6 +82,7 @@ export class SessionStarter {
       scope.signal.throwIfAborted() // A leave makes the pending step fail in its own way.
       throw error
     }
+    sharing.open()
     void sideWork('Failed to show the session menu', () => menu.showInSessionTopMenu())
     await scope.wait(sideWork('Failed to start monitoring the call quality', () => monitorCallQuality(session)))
     span.finishSpan()

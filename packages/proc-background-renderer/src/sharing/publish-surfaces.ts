@@ -15,7 +15,7 @@ import { isPublishedWindow } from './window-exclusion.ts'
 
 export interface SurfaceSources {
   shares: Pick<LocalShares, 'allLocalWindows' | 'filteredWindows' | 'on'>
-  pairWindows: { getWindow(nativeWindowId: number): Pick<RemoteSurface, 'canonicalId' | 'getWorkArea'> | undefined }
+  findPairWindow(nativeWindowId: number): Pick<RemoteSurface, 'canonicalId' | 'getWorkArea'> | undefined
   colorId(): number
 }
 
@@ -68,10 +68,10 @@ function displaySurface({ displayId, bounds, spaceId }: OrvelleDisplay, borderCo
   }
 }
 
-function windowSurface(window: WindowData, { shares, pairWindows, colorId }: SurfaceSources): Surface {
+function windowSurface(window: WindowData, { shares, findPairWindow, colorId }: SurfaceSources): Surface {
   const { surfaceType, order, title, owner } = window
   const bounds = toRect(window)
-  const pairWindow = pairWindows.getWindow(window.id)
+  const pairWindow = findPairWindow(window.id)
   return {
     id: (pairWindow ?? window).canonicalId,
     surfaceType,

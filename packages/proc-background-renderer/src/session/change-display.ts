@@ -1,0 +1,94 @@
+import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
+import type { DisplayChangeRequest } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import { SessionConnectionState } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { isEqual } from 'es-toolkit'
+import type { ScreenBounds } from '../display/screen-bounds.ts'
+import type { WindowPlacement } from '../frontend/window-placement.ts'
+import type { ShareSelection } from '../sharing/share-selection.ts'
+import type { SharingDialog } from '../sharing/sharing-dialog.ts'
+import type { Sharing } from '../sharing/sharing.ts'
+import type { Sessions } from './sessions.ts'
+import { sideWork } from './side-work.ts'
+
+const logger = rootLogger.namespace('session-api')
+const { NOT_CONNECTED, CONNECTING, DISCONNECTING } = SessionConnectionState
+
+export interface DisplayChangeDeps {
+  sessions: Pick<Sessions, 'state'>
+  screenBounds: Pick<ScreenBounds, 'display' | 'configureForDisplayInfo'>
+  placement: Pick<
+    WindowPlacement,
+    'updateScreenBoundsAccordingToSettingsWindow' | 'updateDisplayAccordingToSharing' | 'repositionWindowsOnNewDisplay'
+  >
+  conferences: Pick<JitsiFacade, 'changeCapturerConfiguration'>
+  shares: Pick<ShareSelection, 'filteredWindows' | 'unshareAll'>
+  sharing: Pick<Sharing, 'requestToShare'>
+  sharingDialog: Pick<SharingDialog, 'close' | 'refresh'>
+  /** Whether the share of a display outlasts a change that leaves this display as it is. */
+  keepsDisplayShare(): boolean
+  closePairWindows(): void
+}
+
+/** Moves the application's work to another display, when the user asks for it or the displays have changed. */
+export class DisplayChanger {
+  readonly #deps: DisplayChangeDeps
+  #runningCount = 0
+
+  constructor(deps: DisplayChangeDeps) {
+    this.#deps = deps
+  }
+
+  get isChanging(): boolean {
+    return this.#runningCount > 0
+  }
+
+  /** Never rejects. */
+  async changeDisplay(request: DisplayChangeRequest): Promise<void> {
+    const { targetDisplay: target } = request
+    const { bounds, workArea } = this.#deps.screenBounds.display
+    if (isEqual([target?.bounds, target?.workArea], [bounds, workArea])) {
+      return logger.info("Ignoring display change. The 'new' display is identical to ours.")
+    }
+    logger.info('Changing shared display.', { request })
+    this.#runningCount++
+    await sideWork('Error changing display', () => this.#change(request))
+    this.#runningCount--
+  }
+
+  async #change(request: DisplayChangeRequest): Promise<void> {
+    const { sessions, placement, shares, sharing, sharingDialog, closePairWindows } = this.#deps
+    const { state } = sessions
+    if (state === DISCONNECTING) return
+    const isInSession = state !== NOT_CONNECTED
+    const staysInPicker = isInSession && request.fromPicker
+    if (this.#endsDisplayShare(request)) {
+      closePairWindows()
+      shares.unshareAll()
+    }
+    if (isInSession && !staysInPicker) {
+      await sharingDialog.close()
+      // What was picked for the former display is not shared.
+      if (state === CONNECTING) await sharing.requestToShare({ sharedWindows: [] })
+    }
+    await this.#reconfigure(request, isInSession)
+    await (staysInPicker ? sharingDialog.refresh() : placement.repositionWindowsOnNewDisplay())
+  }
+
+  #endsDisplayShare({ removedDisplays, resizedDisplays }: DisplayChangeRequest): boolean {
+    const { sharedDisplay } = this.#deps.shares.filteredWindows
+    if (!sharedDisplay) return false
+    if (!this.#deps.keepsDisplayShare()) return true
+    return [...removedDisplays, ...resizedDisplays].some(({ displayId }) => displayId === sharedDisplay.displayId)
+  }
+
+  /** After a change by the system, the work follows the window that the user sees. */
+  async #reconfigure({ osChange, targetDisplay }: DisplayChangeRequest, isInSession: boolean): Promise<void> {
+    const { screenBounds, placement, conferences } = this.#deps
+    if (osChange && isInSession) await placement.updateDisplayAccordingToSharing()
+    else if (osChange) await placement.updateScreenBoundsAccordingToSettingsWindow()
+    else if (targetDisplay) await screenBounds.configureForDisplayInfo(targetDisplay)
+    else return logger.error('Attempted to reconfigure display but no source was provided.')
+    await conferences.changeCapturerConfiguration(screenBounds.display)
+  }
+}
