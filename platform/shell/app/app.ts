@@ -10,6 +10,7 @@ import { connectPowerSaveBlocker } from '../system/power-save-blocker.ts'
 import { connectTray } from '../tray/tray-area.ts'
 import { allWindows } from '../windows/all-windows.ts'
 import { watchFocus } from '../windows/focus.ts'
+import { followCompositor } from '../windows/follow-compositor.ts'
 import { keepPopupsOnTop } from '../windows/keep-popups-on-top.ts'
 import { openSpareWindow } from '../windows/open-window.ts'
 import { XDisplay } from '../x11/x-display.ts'
@@ -158,6 +159,7 @@ class App extends EventEmitter {
       connectPowerSaveBlocker(x),
     ])
     keepPopupsOnTop(x)
+    followCompositor(x)
     openSpareWindow()
     engine.once('ended', () => {
       if (this.#isQuitting) return

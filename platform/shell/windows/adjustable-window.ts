@@ -110,10 +110,15 @@ export class AdjustableWindow extends DesktopWindow {
     this.change((window) => window.setShadow(hasShadow))
   }
 
+  setVisibleOnAllWorkspaces(isOnAllWorkspaces: true): void {
+    this.settings.isOnAllWorkspaces = isOnAllWorkspaces
+    this.change((window) => window.showOnAllWorkspaces())
+  }
+
   setIgnoreMouseEvents(isClickThrough: boolean): void {
     this.settings.isClickThrough = isClickThrough
     this.change((window) => window.setClickThrough(isClickThrough))
-    void this.hideSheet()
+    void this.fitToCompositor()
   }
 
   setShape(shape: readonly Rectangle[]): void {

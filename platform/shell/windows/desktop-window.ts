@@ -14,6 +14,13 @@ const restMs = 200
 /** So long a busy desktop may take to follow a wish. */
 const wishMs = 1000
 
+let hasWarned = false
+
+function warnOfMissingCompositor(): void {
+  if (!hasWarned) console.warn('The desktop has no compositor, so nothing can be drawn over other windows')
+  hasWarned = true
+}
+
 /**
  * A window as the desktop knows it: there or hidden, its place, size and state. Questions are answered at once, from
  * what was asked for last and from what the desktop has told since.
@@ -23,6 +30,7 @@ export class DesktopWindow extends EventEmitter {
   #window: XWindow | undefined
   #edges: ResizeEdges | undefined
   #hasEnded = false
+  #awaitsCompositor = false
   /** Whether the window takes the focus when it first appears. */
   #wantsFocus: boolean
   #states: ReadonlySet<AtomName> = new Set()
@@ -137,12 +145,19 @@ export class DesktopWindow extends EventEmitter {
 
   /**
    * Without a compositor nothing is see-through: a window that only draws over the desktop would cover it. Such a window
-   * stays away, unless its shape says what there is of it.
+   * stays away until there is one, unless its shape says what there is of it.
    */
-  protected async hideSheet(): Promise<void> {
+  async fitToCompositor(): Promise<void> {
     const { isTransparent, isClickThrough, shape } = this.settings
     if (!isTransparent || !isClickThrough || shape.length > 0) return
-    if (!(await runtime().x.hasCompositor())) this.#window?.withdraw()
+    const hasCompositor = await runtime().x.hasCompositor()
+    const window = this.#window
+    if (!window || this.#hasEnded || !this.settings.isShown) return
+    if (!hasCompositor) {
+      warnOfMissingCompositor()
+      window.withdraw()
+    } else if (this.#awaitsCompositor) this.#appear(window)
+    this.#awaitsCompositor = !hasCompositor
   }
 
   protected end(): void {
@@ -173,7 +188,7 @@ export class DesktopWindow extends EventEmitter {
     window.setClickThrough(settings.isClickThrough)
     if (settings.shape.length > 0) window.setShape(settings.shape)
     window.setOpacity(settings.opacity)
-    void this.hideSheet()
+    void this.fitToCompositor()
   }
 
   #expectBounds(): void {

@@ -13,6 +13,7 @@ export interface WindowSettings {
   isClosable: boolean
   isFocusable: boolean
   isInTaskbar: boolean
+  isOnAllWorkspaces: boolean
   /** The window belongs before another one, which waits for it. */
   isModal: boolean
   /** Above the ordinary windows, or above these too. */
@@ -57,6 +58,7 @@ export function settingsOf(options: BrowserWindowConstructorOptions, workArea: R
     isMaximizable: options.maximizable ?? isResizable,
     isClosable: options.closable ?? true,
     isFocusable: options.focusable ?? true,
+    isOnAllWorkspaces: false,
     isInTaskbar: !(options.skipTaskbar ?? false),
     isModal: options.modal ?? false,
     level: options.alwaysOnTop ? 'floating' : 'normal',

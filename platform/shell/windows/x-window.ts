@@ -86,6 +86,11 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.tellWindowManager(this.id, '_NET_WM_STATE', [Number(isOn), ...atoms, fromPager])
   }
 
+  showOnAllWorkspaces(): void {
+    const allWorkspaces = 0xffffffff
+    this.#x.tellWindowManager(this.id, '_NET_WM_DESKTOP', [allWorkspaces, fromPager])
+  }
+
   setOpacity(opacity: number): void {
     this.#x.setNumbers(this.id, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [Math.round(opacity * 0xffffffff)])
   }
@@ -143,6 +148,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Says the states of a window that has just appeared; the engine may have written over those of the introduction. */
   confirmStates(settings: WindowSettings): void {
     for (const state of statesOf(settings)) this.setState(state, true)
+    if (settings.isOnAllWorkspaces) this.showOnAllWorkspaces()
   }
 
   /** Takes the window off the desktop; the window manager forgets it until it is mapped again. */

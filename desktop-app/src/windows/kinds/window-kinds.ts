@@ -11,6 +11,7 @@ import {
   fadedIn,
   followingMoves,
   on,
+  onAllWorkspaces,
   onTop,
   onTopIfAsked,
   placed,
@@ -115,7 +116,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       hiddenInMissionControl: true,
       webPreferences: unthrottled,
     }),
-    beforeLoad: [clickThrough, onTop('pop-up-menu'), placed],
+    beforeLoad: [clickThrough, onTop('pop-up-menu'), onAllWorkspaces, placed],
     afterLoad: [after(500, backInPlace)],
   },
   'sharing-overlay': {

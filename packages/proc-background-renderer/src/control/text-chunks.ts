@@ -4,6 +4,9 @@ import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
 /** In UTF-16 units: 65536 bytes at two bytes each, less the fields around the text. */
 const messageChunkSize = 32_702
 
+/** A member could otherwise send chunks for ever. */
+const largestTextLength = 16_000_000
+
 /** The longest wait for the next chunk of a text. */
 export const chunkTimeoutMs = 10_000
 
@@ -22,11 +25,12 @@ export function chunkText(text: string): TextChunk[] {
   return chunks
 }
 
-/** Joins the chunks that one member sends, one text at a time. A text whose chunks stop coming is dropped. */
+/** Joins the chunks that one member sends, one text at a time. A text that is too long, or stops coming, is dropped. */
 export class ChunkJoiner<Key> {
   readonly #scope: Scope
   readonly #onReplaced: () => void
-  #partial?: { key: Key; text: string; cancelTimeout: End }
+  /** A text that has become too long is undefined; its remaining chunks must not count as a new one. */
+  #partial?: { key: Key; text: string | undefined; cancelTimeout: End }
 
   /** `onReplaced` is called when a chunk of another text drops an unfinished one. */
   constructor(scope: Scope, onReplaced: () => void) {
@@ -41,7 +45,8 @@ export class ChunkJoiner<Key> {
   /** Returns the whole text with its last chunk. */
   add(key: Key, chunk: TextChunk): string | undefined {
     if (this.#partial && !this.isJoining(key)) this.#onReplaced()
-    const text = this.#partial?.key === key ? this.#partial.text + chunk.text : chunk.text
+    const before = this.#partial?.key === key ? this.#partial.text : ''
+    const text = before !== undefined && before.length <= largestTextLength ? before + chunk.text : undefined
     this.drop()
     if (chunk.last) return text
     this.#partial = { key, text, cancelTimeout: this.#scope.after(chunkTimeoutMs, () => this.drop()) }

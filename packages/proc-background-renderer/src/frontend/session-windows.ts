@@ -16,6 +16,7 @@ import type { HintWindow } from './hint-window.ts'
 import type { MainMenuWindow } from './main-menu-window.ts'
 import type { OverlayWindows } from './overlay-windows.ts'
 import type { SessionWindow } from './session-window.ts'
+import type { SharingNotificationController } from './sharing-notification-controller.ts'
 import type { TutorialWindows } from './tutorial-windows.ts'
 import type { WindowPlacement } from './window-placement.ts'
 
@@ -38,6 +39,7 @@ interface SessionWindowsDeps {
   mainMenu: Pick<MainMenuWindow, 'settings' | 'show' | 'hide'>
   overlays: Pick<OverlayWindows, 'open' | 'close'>
   hint: Pick<HintWindow, 'open'>
+  toast: Pick<SharingNotificationController, 'closeNotification'>
   dialogs: Pick<Dialogs, 'closeDialog'>
   tutorial: Pick<TutorialWindows, 'closeOnboardingGame'>
   placement: Pick<WindowPlacement, 'updateScreenBoundsAccordingToSettingsWindow'>
@@ -79,12 +81,13 @@ export class SessionWindows {
   }
 
   async closeSharingWindow(): Promise<void> {
-    const { session, sessionWindow, mainMenu, overlays, tutorial } = this.#deps
+    const { session, sessionWindow, mainMenu, overlays, toast, tutorial } = this.#deps
     this.#scope?.end()
     this.#scope = undefined
     await this.#changes.add(async () => {
       session.forgetAVBackend() // A leave that is still under way must not wait for the page.
       await sessionWindow.close()
+      toast.closeNotification()
       await Promise.all([overlays.close(), tutorial.closeOnboardingGame()])
       Promise.all([mainMenu.settings?.gotoUserView(), mainMenu.show(), mainMenu.settings?.sharingFinished()]).catch(
         (error: unknown) => reportError('Error returning to the main menu after a session.', error),
@@ -138,6 +141,7 @@ export class SessionWindows {
         })
         scope.after(failedConnectDelayMs, () => void this.#abandon(scope))
       })
+    await this.#deps.overlays.open()
   }
 
   /** Ends the session and closes its windows, unless somebody else closes them first. */
