@@ -31,6 +31,7 @@ export function serveInput(page: WindowHandle, input: DesktopInput): void {
 
 function isShareBox(nativeId: number): boolean {
   return BrowserWindow.getAllWindows().some(
-    (window) => parseMediaSourceId(window.getMediaSourceId()) === nativeId && window.getTitle() === SHARE_BOX_KIND,
+    (window) =>
+      parseMediaSourceId(window.getMediaSourceId()) === nativeId && window.getTitle().startsWith(SHARE_BOX_KIND),
   )
 }

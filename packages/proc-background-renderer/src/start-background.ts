@@ -21,6 +21,7 @@ import { startCloudServices } from './cloud/start-cloud-services.ts'
 import { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import { WebSocketProxyFactory } from './conference/websocket-proxy-factory.ts'
 import { monitorDisplays } from './display/displays-monitor.ts'
+import { setupNativeRemoteControl } from './control/control.ts'
 import { ScreenBounds } from './display/screen-bounds.ts'
 import { startingDisplay } from './display/starting-display.ts'
 import { createFrontend } from './frontend/create-frontend.ts'
@@ -48,6 +49,7 @@ export async function startBackground(): Promise<void> {
   registry.add('db', ownId)
 
   const { cloud, configuration } = startCloudServices(options)
+  setupNativeRemoteControl()
   registerProxy(analytics, new AnalyticsService(installation().settings.analyticsToken))
   registerProxy(featureFlags, FeatureFlagsService.instance())
   registerProxy(localStorageService, localStorage)

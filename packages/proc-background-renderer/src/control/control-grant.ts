@@ -26,5 +26,5 @@ export function whenControlWithdrawn(scope: Scope, grant: ControlGrant, callback
 }
 
 function surfacesOf({ sharedDisplay, sharedWindows }: FilteredWindows): unknown[] {
-  return sharedDisplay ? [sharedDisplay] : sharedWindows.map(({ id }) => id)
+  return sharedDisplay ? [sharedDisplay] : sharedWindows.filter(({ visible }) => visible).map(({ id }) => id)
 }

@@ -1,4 +1,5 @@
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import type { ComposedControl } from '../control/compose-control.ts'
 import type { Sharing } from '../sharing/sharing.ts'
 import type { FeatureHandlers } from './peer-channel.ts'
 import type { Peer } from './peer.ts'
@@ -11,13 +12,16 @@ export interface PeerParts {
 export interface PeerFeatures {
   following: { requestToFollow(user: SessionUser): void }
   sharing: Pick<Sharing, 'forMember'>
+  control: Pick<ComposedControl, 'addPeer'>
 }
 
 /** Creates the features' parts for a member who has joined, and says which part handles which message. */
 export function composePeer(peer: Peer, features: PeerFeatures): PeerParts {
   const stream = features.sharing.forMember(peer)
+  const control = features.control.addPeer(peer)
   return {
     handlers: {
+      ...control.handlers,
       STREAM_PUBLISH_FAILED: () => stream.reShare(),
       REQUEST_FOLLOW: () => features.following.requestToFollow(peer.user),
     },

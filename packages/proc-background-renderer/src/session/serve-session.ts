@@ -15,13 +15,16 @@ import { auth } from '../cloud/firebase-app.ts'
 import type { FirebaseService } from '../cloud/firebase-service.ts'
 import { shouldAutoStartTranscription } from '../cloud/rooms/room-metadata.ts'
 import type { JitsiBackendFacade } from '../conference/jitsi-backend-facade.ts'
+import { composeControl } from '../control/compose-control.ts'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import type { Frontend } from '../frontend/create-frontend.ts'
 import { bridgeEntry } from '../peers/bridge-entry.ts'
 import { ChatRelay } from '../peers/chat-relay.ts'
 import { composePeer } from '../peers/compose-peer.ts'
+import type { Peer } from '../peers/peer.ts'
 import { Peers } from '../peers/peers.ts'
+import { SurfaceRegistry } from '../viewing/surface-registry.ts'
 import { composeSharing } from './compose-sharing.ts'
 import { Feedback } from './feedback.ts'
 import { Following } from './following.ts'
@@ -44,10 +47,6 @@ const unowned = [
   'setDefaultRemoteControlReceivedEnabled',
   'showSharingInstructionsOverlay',
   'toggleRemoteWindowMaximized',
-
-  // Pointers
-  'startMouseMonitoring',
-  'updateVisibilityOfRemoteMice',
 
   // Terminals
   'createPairshell',
@@ -94,13 +93,25 @@ export function serveSession(surroundings: SessionSurroundings) {
     events,
     findPairWindow: () => undefined,
     closePairWindows: () => {},
-    onSharesChanged: () => void members.updateUsersOfFrontend(),
+    onSharesChanged() {
+      void members.updateUsersOfFrontend()
+      control.cursors.updateVisibilityOfRemoteMice()
+    },
+  })
+  const control = composeControl({
+    sessions,
+    configuration,
+    shares: local.shares,
+    surfaces: new SurfaceRegistry(),
+    allPeers: (): Peer[] => peers.all,
+    onPointerMoved: () => {},
   })
 
   const peers = new Peers(conferences, (peer) =>
     composePeer(peer, {
       following,
       sharing: local.sharing,
+      control,
     }),
   )
   const members = new Members({
@@ -119,6 +130,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     menu,
     transcription,
     sharing: local.steps,
+    control,
     monitorCallQuality: ({ scope }) => monitorCallQuality(scope, conferences, events),
   })
   const leaver = new SessionLeaver({
@@ -153,6 +165,7 @@ export function serveSession(surroundings: SessionSurroundings) {
       local.windows,
       local.displayChanger,
       local.api,
+      control.cursors,
       streams(local),
     ]),
   )

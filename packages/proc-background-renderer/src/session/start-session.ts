@@ -44,6 +44,7 @@ export interface StartDeps {
   menu: Pick<MenuServiceIpc, 'showInSessionTopMenu'>
   transcription: Pick<Transcription, 'check' | 'offer' | 'start'>
   sharing: { begin(session: Session, settings: LocalAppSettings): Promise<void>; open(): void }
+  control: { begin(session: Session): void }
   monitorCallQuality(session: Session): Promise<void>
 }
 
@@ -57,7 +58,7 @@ export class SessionStarter {
 
   /** Resolves when both conferences are open. After a rejection the session stays until the caller leaves it. */
   async startNewSession(profile: UserProfile, orvelle: OrvelleRecord, settings: LocalAppSettings): Promise<void> {
-    const { sessions, configuration, menu, transcription, sharing, monitorCallQuality } = this.#deps
+    const { sessions, configuration, menu, transcription, sharing, control, monitorCallQuality } = this.#deps
     const span = trace.getTraceSpan(TraceStep.SESSION_API_START_NEW_SESSION)
     if (sessions.current) {
       span.abort(AbortReason.SESSION_IN_PROGRESS)
@@ -71,6 +72,7 @@ export class SessionStarter {
     const startsTranscription = transcription.check(session)
     try {
       await scope.wait(sharing.begin(session, settings))
+      control.begin(session)
       const config = await scope.wait(this.#fetchConfig(session, span))
       session.joining.after(slowJoinMs, () => {
         logger.error(`Taking longer than ${slowJoinMs}ms to join session`, { [errorTrackingKey]: true })
