@@ -75,6 +75,10 @@ export const drawings = {
   CloseIcon: { size: [14, 14], color: 'var(--cross)', shapes: [line('M3 3l8 8M11 3l-8 8')] },
   CursorIcon: { size: [16, 16], shapes: [line(pointer)], active: { shapes: [soft(pointer)] } },
   Collapse: { size: [16, 16], shapes: [line('M14 2 9.5 6.5M9.5 2.5v4h4M2 14l4.5-4.5M2.5 9.5h4v4')] },
+  DefaultUserAvatar: {
+    size: [13, 14],
+    shapes: [line(circle(6.5, 3.75, 2.75)), line('M1 13v-.75A3.25 3.25 0 0 1 4.25 9h4.5A3.25 3.25 0 0 1 12 12.25V13')],
+  },
   DismissNotificationsIcon: {
     size: [12, 14],
     color: 'var(--primary-10)',

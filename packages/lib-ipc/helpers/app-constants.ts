@@ -40,6 +40,8 @@ export const CHAT_WINDOW_KIND = 'Orvelle Chat'
 export const SHARE_BOX_KIND = 'Screen region to share'
 /** The broadcast channel of the window of the same kind. */
 export const REMOTE_CONTROL_NOTIFICATION = 'remote-control-notification'
+/** The channel on which a page hears that the user wants to close its window. */
+export const CLOSE_REQUESTED = 'close-requested'
 /** The query key that tells who started a transcription, "user" or "auto". */
 export const STARTED_BY = 'started-by'
 

@@ -1,5 +1,8 @@
+import { CLOSE_REQUESTED } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { OnlineDetector } from '@orvelle/lib-ipc/rpc/online-detector.ts'
+import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'
 import { watch } from 'vue'
+import { ringWhile } from './calls/ringtone.ts'
 import { inBackground } from './clients.ts'
 import { useAccount } from './stores/account.ts'
 import { useJoin } from './stores/join.ts'
@@ -7,6 +10,7 @@ import { useNavigation } from './stores/navigation.ts'
 import { useRinging } from './stores/ringing.ts'
 import { useRooms } from './stores/rooms.ts'
 import { useSession } from './stores/session.ts'
+import { typeToSearch } from './type-to-search.ts'
 
 /** Keeps the stores true to what happens around them. The listeners last as long as the page. */
 export function followWindow(): void {
@@ -21,7 +25,12 @@ export function followWindow(): void {
 
   document.body.addEventListener('keydown', (event) => {
     if (event.metaKey && event.key.toLowerCase() === 'w') event.preventDefault()
+    else typeToSearch(event)
   })
+
+  pageChannel()?.on(CLOSE_REQUESTED, () => inBackground(session.hideOrQuitApp(), 'Failed to close the Main Menu'))
+
+  ringWhile(() => useRinging().isRinging)
 
   watch(
     () => account.userProfile === null,

@@ -7,6 +7,7 @@ import {
   aspectRatioHeld,
   backInPlace,
   clickThrough,
+  closeLeftToPage,
   closed,
   fadedIn,
   followingMoves,
@@ -64,7 +65,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       maximizable: false,
       webPreferences: unthrottled,
     }),
-    afterLoad: [zoomed, tracked()],
+    afterLoad: [zoomed, tracked(), closeLeftToPage],
   },
   /** The tutorial. */
   'onboarding-game': {

@@ -1,7 +1,9 @@
 import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { WindowCreationOptions, ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
+import { CLOSE_REQUESTED } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { isQuitting } from '../../is-quitting.ts'
 import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'
 import type { WindowHandle } from '../window-handle.ts'
 import { shareBoxShape } from './share-box-shape.ts'
@@ -78,6 +80,15 @@ export const shapedAsFrame: WindowStep = ({ window }) => {
   window.on('resize', shape)
   shape()
 }
+
+/** The page decides what the user's request to close the window means. The application's own requests go through. */
+export const closeLeftToPage: WindowStep = ({ window, windows }) =>
+  window.on('close', (event) => {
+    const page = window.webContents
+    if (isQuitting() || windows.isClosing(window.id) || page.isDestroyed() || page.isCrashed()) return
+    event.preventDefault()
+    page.send(CLOSE_REQUESTED)
+  })
 
 /** Later, without holding up the other steps; a window that has gone by then is left in peace. */
 export const after =

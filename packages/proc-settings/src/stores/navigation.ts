@@ -20,6 +20,12 @@ export const useNavigation = defineStore('navigation', {
     searchTerm: '',
     scrollToOrvelle: null as OrvelleRecord | RoomPlaceholder | null,
   }),
+  getters: {
+    matchesSearch({ searchTerm }) {
+      const term = searchTerm.toLowerCase()
+      return (name: string) => name.toLowerCase().includes(term)
+    },
+  },
   actions: {
     /** The view shows at once; the promise resolves when the window has its size. */
     async changeView(view: ViewName) {
