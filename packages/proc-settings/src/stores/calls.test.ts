@@ -1,0 +1,82 @@
+// @vitest-environment jsdom
+import type { CallEntry, CallRecord } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { cloud, config, ownWindow } from '../clients.ts'
+import { makeFriend, makeRoom } from '../testing/records.ts'
+import { signInAnn } from '../testing/signed-in.ts'
+import { useCalls } from './calls.ts'
+import { useRinging } from './ringing.ts'
+import { useSession } from './session.ts'
+
+vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
+vi.mock('@orvelle/lib-ipc/preferences/device-id.ts', () => ({ deviceId: () => 'here' }))
+vi.mock('@orvelle/lib-ipc/logging/report-error.ts', () => ({ reportError() {} }))
+beforeEach(signInAnn)
+
+function call(uid: string, users: CallRecord['users'], fields?: Partial<CallRecord>): CallEntry[] {
+  const times = { createdAt: 0, modifiedAt: 0, expiresAt: 0 }
+  const caller = { createdBy: uid, caller: { uid, name: uid, email: '' }, deviceId: 'here' }
+  const record: CallRecord = { ...times, ...caller, orvelle: makeRoom('call room'), status: 'pending', users, ...fields }
+  return [{ id: 'call', modifiedAt: 0, call: record }]
+}
+const ringingBob = () => call('ann', { bob: { status: 'pending' } })
+const acceptedByBob = (fields?: Partial<CallRecord>) => call('ann', { bob: { status: 'accepted' } }, fields)
+
+test.each([
+  ['is joined and confirmed', {}, 'call room'],
+  ['is not joined once cancelled', { status: 'user-cancelled' }, null],
+  ["is left to the caller's device", { deviceId: 'elsewhere' }, null],
+] as const)('an accepted outgoing call %s', async (_, fields, joined) => {
+  const following = useCalls().onOutgoingCallUpdated(acceptedByBob(fields))
+  expect(useSession().orvelleBeingJoined).toBe(joined)
+  await following
+  expect(cloud().confirmCall).toHaveBeenCalledTimes(joined ? 1 : 0)
+})
+
+test.each([
+  ['wins over', () => Promise.resolve(), 0],
+  ['that fails loses to', () => Promise.reject(new Error('offline')), 1],
+])('a cancel %s an accept that crosses it', async (_, cancelCall, confirmations) => {
+  vi.mocked(cloud().cancelCall).mockImplementation(cancelCall)
+  await useCalls().onOutgoingCallUpdated(ringingBob())
+  expect(useRinging().isRinging).toBe(true)
+  await useRinging().cancelOutgoingCall()
+  expect(useRinging().isRinging).toBe(false)
+  await useCalls().onOutgoingCallUpdated(acceptedByBob())
+  expect(cloud().confirmCall).toHaveBeenCalledTimes(confirmations)
+})
+
+test('a call that is accepted during another join is cancelled', async () => {
+  useSession().orvelleBeingJoined = 'kitchen'
+  await useCalls().onOutgoingCallUpdated(acceptedByBob())
+  expect(cloud().cancelCall).toHaveBeenCalledOnce()
+  expect(cloud().confirmCall).not.toHaveBeenCalled()
+})
+
+test('a call that never shows up blocks others only until it expires', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  vi.mocked(config().getRemoteConfigNumber).mockResolvedValue(10_000)
+  for (const [pauseMs, placed] of [
+    [0, 1],
+    [9999, 1],
+    [1, 2],
+  ] as const) {
+    vi.advanceTimersByTime(pauseMs)
+    await useCalls().callUser(makeFriend('bob'))
+    expect(cloud().callUser).toHaveBeenCalledTimes(placed)
+  }
+})
+
+test.each([
+  ['here', 'call room'],
+  ['elsewhere', null],
+])('an incoming call shows the window once, and accepted %s joins %s', async (deviceId, joined) => {
+  await useCalls().onIncomingCallsUpdated(call('bob', { ann: { status: 'pending' } }))
+  await useCalls().onIncomingCallsUpdated(call('bob', { ann: { status: 'pending' } }))
+  expect(ownWindow.fadeIn).toHaveBeenCalledOnce()
+  expect(useRinging().isRinging).toBe(true)
+  void useCalls().onIncomingCallsUpdated(call('bob', { ann: { status: 'accepted', deviceId } }, { status: 'accepted' }))
+  expect(useRinging().isRinging).toBe(false)
+  expect(useSession().orvelleBeingJoined).toBe(joined)
+})

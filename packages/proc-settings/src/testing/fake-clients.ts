@@ -1,0 +1,27 @@
+import { memoize, noop } from 'es-toolkit'
+import { type Mock, vi } from 'vitest'
+
+// Takes the place of `clients.ts`. Every operation is a mock that resolves with nothing unless a test says otherwise.
+function fakeService(): Record<string, Mock> {
+  const operation = memoize((_name: string | symbol) => vi.fn(async () => {}))
+  return new Proxy({}, { get: (_target, name) => operation(name) })
+}
+
+export const auth = memoize(fakeService)
+export const cloud = memoize(fakeService)
+export const collection = memoize(fakeService)
+export const config = memoize(fakeService)
+export const frontend = memoize(fakeService)
+export const sessionApi = memoize(fakeService)
+
+export const app = fakeService()
+export const desktop = fakeService()
+export const menus = fakeService()
+export const updater = fakeService()
+export const ownWindow = fakeService()
+export const logger = fakeService()
+
+export const messageOf = (error: Error) => error.message
+export const inBackground = (work: Promise<unknown>) => void work.catch(noop)
+export const tellAnalytics = noop
+export const showErrorBox = vi.fn()
