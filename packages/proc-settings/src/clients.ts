@@ -9,7 +9,9 @@ import { firebaseClient } from '@orvelle/lib-ipc/contracts/firebase.ts'
 import { frontendControllerClient } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
 import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
 import { orvelleCollectionClient } from '@orvelle/lib-ipc/contracts/orvelle-collection.ts'
+import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
+import { systemPreferencesService } from '@orvelle/lib-ipc/contracts/system-preferences-service.ts'
 import { isError } from '@orvelle/lib-ipc/helpers/is-error.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -29,7 +31,9 @@ export const sessionApi = memoize(() => sessionApiClient())
 export const app = createProxy(desktopAppService)
 export const desktop = createProxy(desktopRemoteService)
 export const menus = createProxy(menuServiceIpc)
+export const native = createProxy(orvelleNative)
 export const shell = createProxy(desktopShellService)
+export const system = createProxy(systemPreferencesService)
 export const updater = createProxy(appUpdater)
 export const ownWindow = new ReflexiveWindowClient()
 

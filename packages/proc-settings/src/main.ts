@@ -1,6 +1,7 @@
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
 import { noop } from 'es-toolkit'
 import { createPinia } from 'pinia'
+import './main-menu.css'
 import App from './App.vue'
 import { followWindow } from './follow-window.ts'
 import { serveMainMenu } from './serve.ts'

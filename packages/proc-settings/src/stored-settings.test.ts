@@ -15,7 +15,12 @@ test('stored values replace the defaults whole', () => {
 })
 
 test('a missing or damaged value loses only itself', () => {
-  const localAppSettings = { isSharingAOT: true, pendingAppURLs: 'x', staleFriends: [null], panelHeightPercentages: [1] }
+  const localAppSettings = {
+    isSharingAOT: true,
+    pendingAppURLs: 'x',
+    staleFriends: [null],
+    panelHeightPercentages: [1],
+  }
   expect(parseStoredSettings(JSON.stringify({ settings: { localAppSettings } }))).toEqual({
     ...defaults,
     isSharingAOT: true,

@@ -9,7 +9,7 @@ export interface Friendship {
 /** Somebody whom the user has met in a room. */
 export interface FriendEntry {
   uid: string
-  name: string
+  name?: string | null
   email: string
   photo?: string
   /** `stale` marks an entry of the last run, shown until a fresh one arrives. */

@@ -8,7 +8,10 @@ export function ringWhile(isRinging: () => boolean): void {
   const player = once(() => new SoundPlayer(ringtoneFile, false, true))
   watch(isRinging, async (shouldRing) => {
     // The player logs a failure, such as a machine without speakers; the call's card shows all the same.
-    if (shouldRing) await player().play().catch(() => {})
+    if (shouldRing)
+      await player()
+        .play()
+        .catch(() => {})
     // The call may have ended while the player was looking for the speakers.
     if (!isRinging()) player().stop()
   })

@@ -5,7 +5,7 @@ const rankOfStatus = { available: 5, 'in-session': 4, 'not-available': 3, offlin
 const rankOfTheirRequest = 6
 const rankOfOurRequest = 2
 
-/** Somebody who was invited by mail has no name until they sign up. */
+/** The cloud may have no name for somebody who was only invited by mail. */
 export const displayNameOf = ({ name, email }: FriendEntry) => name || email
 
 export const withoutPresence = (friend: FriendEntry): FriendEntry => ({ ...friend, status: 'stale' })

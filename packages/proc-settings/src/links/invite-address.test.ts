@@ -11,5 +11,10 @@ test.each([
   ["'''", '-'],
 ])('the link to %j is read back with the name %j', (name, slug) => {
   const link = inviteAddress('join.example', { name }, 'id')
-  expect(parseInviteLink(link, 'join.example')).toEqual({ urlType: 'invite', isValid: true, name: slug, inviteId: 'id' })
+  expect(parseInviteLink(link, 'join.example')).toEqual({
+    urlType: 'invite',
+    isValid: true,
+    name: slug,
+    inviteId: 'id',
+  })
 })

@@ -50,7 +50,7 @@ export function useListMenu({ copyLink, askToLeave }: RoomCommands) {
   const target = {
     run(command: () => unknown) {
       dismiss()
-      inBackground(Promise.try(command), 'A command of the menu failed')
+      inBackground(Promise.resolve(command()), 'A command of the menu failed')
     },
   }
 

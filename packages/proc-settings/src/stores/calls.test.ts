@@ -16,7 +16,14 @@ beforeEach(signInAnn)
 function call(uid: string, users: CallRecord['users'], fields?: Partial<CallRecord>): CallEntry[] {
   const times = { createdAt: 0, modifiedAt: 0, expiresAt: 0 }
   const caller = { createdBy: uid, caller: { uid, name: uid, email: '' }, deviceId: 'here' }
-  const record: CallRecord = { ...times, ...caller, orvelle: makeRoom('call room'), status: 'pending', users, ...fields }
+  const record: CallRecord = {
+    ...times,
+    ...caller,
+    orvelle: makeRoom('call room'),
+    status: 'pending',
+    users,
+    ...fields,
+  }
   return [{ id: 'call', modifiedAt: 0, call: record }]
 }
 const ringingBob = () => call('ann', { bob: { status: 'pending' } })
