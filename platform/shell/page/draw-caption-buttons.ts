@@ -8,7 +8,7 @@ export interface CaptionButtons {
   isMinimizable: boolean
 }
 
-/** Draws the window's buttons over the page, in its upper right corner. A small page sets `--caption-button-width`. */
+/** Draws the window's buttons over the page, just inside the edge line of its upper right corner. A small page sets `--caption-button-width`. */
 export function drawCaptionButtons(ipc: PageIpc, buttons: CaptionButtons): void {
   const { color, symbolColor, height, isMaximizable, isMinimizable } = buttons
   const shapes = {
@@ -20,7 +20,7 @@ export function drawCaptionButtons(ipc: PageIpc, buttons: CaptionButtons): void 
   const shadow = host.attachShadow({ mode: 'closed' })
   const style = new CSSStyleSheet()
   style.replaceSync(`
-    :host { all: initial; position: fixed; inset: 0 0 auto auto; z-index: 2147483647; display: flex; height: ${height}px;
+    :host { all: initial; position: fixed; inset: 1px 1px auto auto; z-index: 2147483647; display: flex; height: ${height - 1}px;
       background: ${color}; app-region: no-drag }
     button { all: unset; width: var(--caption-button-width, 46px); display: grid; place-items: center; color: ${symbolColor} }
     button:hover { background: color-mix(in srgb, currentColor 15%, transparent) }

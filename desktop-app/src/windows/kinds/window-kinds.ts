@@ -38,7 +38,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     settings: ({ resizable, minWidth = 0, minHeight = 0, alwaysOnTop = true }) => ({
       show: false,
       frame: false,
-      titleBarOverlay: { color: '#303030', symbolColor: '#ffffff' },
+      titleBarOverlay: { color: '#303030', symbolColor: '#ffffff', height: 37 },
       trafficLightPosition: { x: 16, y: 12 },
       acceptFirstMouse: true,
       fullscreenable: false,
