@@ -97,7 +97,10 @@ export class Sheet {
     const size = { width: card.width + 2 * card.x, height: card.height + 2 * card.y }
     const place = centredWithin(around, size, screen.getDisplayMatching(around).workArea)
     // A box without a parent must not open behind a window that stays on top.
-    const settings = settingsOf({ ...frameless, ...size, ...place, title, modal: !!parent, alwaysOnTop: !parent }, around)
+    const settings = settingsOf(
+      { ...frameless, ...size, ...place, title, modal: !!parent, alwaysOnTop: !parent },
+      around,
+    )
     this.#window.setManaged(true)
     this.#window.introduce(settings)
     this.#window.setParent(parent?.desktopId ?? 0)

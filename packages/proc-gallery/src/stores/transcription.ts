@@ -8,7 +8,7 @@ export const useTranscription = defineStore('transcription', {
   state: () => ({
     transcriptionAvailable: false,
     transcriptionEnabled: false,
-    /** The session has announced that transcription starts by itself, and the user hasn't been told yet. */
+    /** The session has announced that transcription starts by itself, and that start is still to come. */
     isAutoStartPending: false,
   }),
 
@@ -22,12 +22,13 @@ export const useTranscription = defineStore('transcription', {
     },
 
     onTranscriptionStatusChanged(isEnabled: boolean) {
+      const hasStarted = isEnabled && !this.transcriptionEnabled
       this.transcriptionEnabled = isEnabled
-      if (!isEnabled) return
+      if (!hasStarted) return
       const startedBy = this.isAutoStartPending ? 'auto' : 'user'
+      this.isAutoStartPending = false
       const skipsAutoNotice = localStorage.getItem(LocalStorageKey.TOLVANE_SUMMARY_AUTO_START_DO_NOT_REMIND) === 'true'
       if (startedBy === 'auto' && skipsAutoNotice) return
-      this.isAutoStartPending = false
       inBackground('open the transcription notice', () => frontend().openTranscriptionStartedDialog(startedBy))
     },
   },

@@ -1,0 +1,115 @@
+// @vitest-environment jsdom
+import { avBackend, chatHub, desktop, frontend, localUser, mainMenu, metrics, session } from '../testing/fakes.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { flushPromises } from '@vue/test-utils'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { useCall } from './call.ts'
+import { useMembers } from './members.ts'
+
+vi.mock('@orvelle/lib-ipc/logging/error-report-client.ts')
+
+beforeEach(() => {
+  vi.mocked(reportMessage).mockClear()
+  session.getRemoteSharedWindows.mockResolvedValue([])
+})
+
+function connect(localAppSettings = {}, onJoin = {}) {
+  const call = useCall()
+  const request = { orvelle: { id: 'kitchen' }, localUser: { uid: 'me', onJoin }, localAppSettings }
+  return call.connectToOrvelle(request as Parameters<typeof call.connectToOrvelle>[0])
+}
+
+function useFakeTimers() {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+}
+
+const appear = () => useMembers().onSessionUsersChanged({ localUser, remoteUsers: [] })
+const joinMetric = (outcome: object) => ['JoiningOrvelleSession', { uid: 'me', orvelle_id: 'kitchen', ...outcome }]
+
+test('the chat learns of the session before it starts, and a silent window count delays it by 800 ms', async () => {
+  useFakeTimers()
+  session.getLocalWindowCount.mockReturnValue(new Promise(() => {}))
+  void connect({}, { shareAllWindowsOnJoin: true })
+  await vi.advanceTimersByTimeAsync(799)
+  expect(session.startNewSession).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1)
+  expect(chatHub.send).toHaveBeenCalledWith('session-started', 'kitchen')
+  expect(chatHub.send).toHaveBeenCalledBefore(session.startNewSession)
+  expect(metrics.sendMetric.mock.calls).toEqual([joinMetric({ status: 'success' })])
+})
+
+test.each([
+  ['FirebaseSessionError', 'true'],
+  ['Error', 'false'],
+])('a join that fails with %s is shown, and left once the box is closed', async (name, firebaseError) => {
+  const box = Promise.withResolvers<void>()
+  desktop.showMessageBox.mockReturnValue(box.promise)
+  session.startNewSession.mockRejectedValue(Object.assign(new Error('No way'), { name }))
+  void connect()
+  await flushPromises()
+  expect(metrics.sendMetric.mock.calls).toEqual([joinMetric({ status: 'failed', firebaseError })])
+  expect(session.deactivateAudio).toHaveBeenCalledBefore(desktop.showMessageBox)
+  expect(session.leaveSession).not.toHaveBeenCalled()
+  box.resolve()
+  await flushPromises()
+  expect(session.leaveSession).toHaveBeenCalledBefore(frontend.closeSharingWindow)
+})
+
+test('a leave asked for while connecting starts when the user appears, and the join that it ends shows no error', async () => {
+  const start = Promise.withResolvers<void>()
+  session.startNewSession.mockReturnValue(start.promise)
+  const connecting = connect()
+  await Promise.all([useCall().leave(), useCall().leave()])
+  await flushPromises()
+  expect(session.leaveSession).not.toHaveBeenCalled()
+  appear()
+  await flushPromises()
+  start.reject(new Error('No session in progress'))
+  await connecting
+  expect(session.leaveSession).toHaveBeenCalledOnce()
+  expect(desktop.showMessageBox).not.toHaveBeenCalled()
+  expect(reportMessage).not.toHaveBeenCalled()
+})
+
+test.each([
+  [{ numberOfUserSessions: 3, hasSeenInviteYourTeam: false }, 1],
+  [{ numberOfUserSessions: 2, hasSeenInviteYourTeam: false }, 0],
+  [{ numberOfUserSessions: 3, hasSeenInviteYourTeam: true }, 0],
+])('a leave with %o closes the window whatever fails, and offers %d invitations', async (settings, invitations) => {
+  await connect(settings)
+  appear()
+  useMembers().localUser.videoEnabled = true
+  chatHub.ask.mockRejectedValue(new Error('No chat'))
+  session.leaveSession.mockRejectedValue(new Error('No server'))
+  await useCall().leave()
+  expect(avBackend.toggleLocalVideo).toHaveBeenCalledWith(false)
+  expect(mainMenu.showFeedbackBanner).toHaveBeenCalledOnce()
+  expect(frontend.openInviteYourTeam).toHaveBeenCalledTimes(invitations)
+  expect(frontend.closeSharingWindow).toHaveBeenCalledOnce()
+})
+
+test('a slow leave runs once, and reports repeated requests and its slowness', async () => {
+  useFakeTimers()
+  appear()
+  session.leaveSession.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 12_000)))
+  for (let request = 0; request < 4; request++) void useCall().leave()
+  await vi.advanceTimersByTimeAsync(12_000)
+  expect(vi.mocked(reportMessage).mock.calls.flat()).toEqual([
+    'Leave called multiple times',
+    'Leave called multiple times',
+    'Leave from the sharing UI took more than 10s',
+  ])
+  expect(frontend.closeSharingWindow).toHaveBeenCalledOnce()
+})
+
+test('a lost connection ends the chat and the window, and no leave follows', async () => {
+  appear()
+  desktop.showErrorBox.mockReturnValue(new Promise(() => {}))
+  useCall().interrupted()
+  await useCall().leave()
+  expect(chatHub.send.mock.calls).toEqual([['session-ended']])
+  expect(desktop.showErrorBox).toHaveBeenCalledBefore(frontend.closeSharingWindow)
+  expect(session.leaveSession).not.toHaveBeenCalled()
+  expect(mainMenu.showFeedbackBanner).not.toHaveBeenCalled()
+})

@@ -1,0 +1,27 @@
+// @vitest-environment jsdom
+import { ownWindow, windowCreation } from '../testing/fakes.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
+import { expect, test } from 'vitest'
+import { useChat } from './chat.ts'
+import { useRoom } from './room.ts'
+
+test('the chat window starts hidden; the button shows it, which clears the count, and hides it', async () => {
+  ownWindow.getZoomFactor.mockResolvedValue(2)
+  useRoom().orvelle = { id: 'k', name: 'Kitchen' } as OrvelleRecord
+  const chat = useChat()
+  await chat.initializeChatWindow()
+  chat.chatUnreadCount = 3
+  await chat.createChatWindow()
+  const [atStart, onClick] = windowCreation.createWindow.mock.calls.map(([, options]) => options)
+  expect(atStart).toEqual({ ...onClick, showOnCreate: false })
+  expect(onClick).not.toHaveProperty('showOnCreate')
+  expect(onClick).toMatchObject({
+    bounds: { x: 200, y: 100, width: 1024, height: 1256 },
+    queryParams: { room: 'Kitchen', orvelleId: 'k' },
+  })
+  expect(chat.$state).toEqual({ isChatWindowOpen: true, chatUnreadCount: 0 })
+
+  await chat.createChatWindow()
+  expect(windowCreation.hideChatWindow).toHaveBeenCalledOnce()
+  expect(chat.isChatWindowOpen).toBe(false)
+})

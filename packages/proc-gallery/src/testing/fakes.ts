@@ -1,0 +1,59 @@
+import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { ensureValue } from '@orvelle/lib-ipc/helpers/ensure-value.ts'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, type Mock, vi } from 'vitest'
+import type * as clients from '../clients.ts'
+import type { chatHub as realChatHub } from '../chat-hub.ts'
+import { placeholderUser } from '../stores/session-users.ts'
+
+// Import this file before any store. Each test then gets new stores, and clients whose calls resolve with nothing.
+
+const mocks = new Map<string, Mock>()
+
+function fake<Client>(name: string): Record<keyof Client, Mock> {
+  const get = (_target: object, member: string) => ensureValue(mocks, `${name}.${member}`, () => vi.fn(async () => {}))
+  return new Proxy({}, { get }) as Record<keyof Client, Mock>
+}
+
+export const avBackend = fake<ReturnType<typeof clients.avBackend>>('avBackend')
+export const desktop = fake<ReturnType<typeof clients.desktop>>('desktop')
+export const featureFlags = fake<ReturnType<typeof clients.featureFlags>>('featureFlags')
+export const frontend = fake<ReturnType<typeof clients.frontend>>('frontend')
+export const mainMenu = fake<ReturnType<typeof clients.mainMenu>>('mainMenu')
+export const metrics = fake<ReturnType<typeof clients.metrics>>('metrics')
+export const session = fake<ReturnType<typeof clients.session>>('session')
+export const windowCreation = fake<ReturnType<typeof clients.windowCreation>>('windowCreation')
+export const ownWindow = fake<typeof clients.ownWindow>('ownWindow')
+export const chatHub = fake<typeof realChatHub>('chatHub')
+export const playSound = vi.fn()
+
+vi.mock('../clients.ts', () => ({
+  analytics: () => fake('analytics'),
+  remoteConfig: () => fake('remoteConfig'),
+  avBackend: () => avBackend,
+  desktop: () => desktop,
+  featureFlags: () => featureFlags,
+  frontend: () => frontend,
+  mainMenu: () => mainMenu,
+  metrics: () => metrics,
+  session: () => session,
+  windowCreation: () => windowCreation,
+  ownWindow,
+}))
+vi.mock('../chat-hub.ts', () => ({ chatHub }))
+vi.mock('../sounds/sounds.ts', () => ({ playSound }))
+
+beforeEach(() => {
+  setActivePinia(createPinia())
+  localStorage.clear()
+  mocks.clear()
+  playSound.mockClear()
+  avBackend.getMediaStream.mockImplementation((avJid) => ({ avJid, stream: null, action: 'added', enabled: false }))
+})
+
+export function makeUser(name: string, changes: Partial<SessionUser> = {}): SessionUser {
+  const ids = { uid: name, jid: `${name}-jid`, avJid: `${name}-av`, deviceId: `${name}-device` }
+  return { ...placeholderUser(), ...ids, name, isLocal: false, volumeLevel: 0, ...changes }
+}
+
+export const localUser = makeUser('me', { isLocal: true, micEnabled: true })
