@@ -12,7 +12,7 @@ const logger = rootLogger.namespace('session-api')
 
 interface MembersDeps {
   sessions: Pick<Sessions, 'current' | 'require'>
-  peers: Pick<Peers, 'add' | 'remove'>
+  peers: Pick<Peers, 'add' | 'remove' | 'get'>
   conferences: Pick<JitsiFacade, 'isAudioOn' | 'muteAudio' | 'unmuteAudio'>
 }
 
@@ -72,6 +72,10 @@ export class Members {
       const remoteUsers = listedUsers(participants)
       for (const user of [localUser, ...remoteUsers, ...session.remoteUsers]) {
         user.micEnabled = unmuted.has(user.avJid)
+        const surfaces = this.#deps.peers.get(user.jid)?.surfaces
+        if (!surfaces) continue
+        user.screenShareEnabled = surfaces.streamingState
+        user.numSharedWindows = surfaces.remoteWindows.length
       }
       await scope.wait(session.window.onSessionUsersChanged({ localUser, remoteUsers }))
     } catch (error) {

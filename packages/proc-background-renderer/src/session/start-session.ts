@@ -17,6 +17,7 @@ import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import type { RealtimeValues } from '../cloud/realtime-values.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
+import type { Viewing } from '../viewing/viewing.ts'
 import { dateOf } from './membership/membership-record.ts'
 import { type MembershipCloud, SessionDB } from './membership/session-db.ts'
 import { openParamsOf } from './open-params.ts'
@@ -45,6 +46,7 @@ export interface StartDeps {
   transcription: Pick<Transcription, 'check' | 'offer' | 'start'>
   sharing: { begin(session: Session, settings: LocalAppSettings): Promise<void>; open(): void }
   control: { begin(session: Session): void }
+  viewing: Pick<Viewing, 'startSession'>
   monitorCallQuality(session: Session): Promise<void>
 }
 
@@ -67,6 +69,7 @@ export class SessionStarter {
     const session = (sessions.current = new Session(profile, orvelle, deviceId()))
     const { scope } = session
     session.inlineWindowControls = configuration.inlineControlsAreEnabled(profile.uid)
+    this.#deps.viewing.startSession(scope, settings.allowRemoteControlOfReceivedWindowsOnLaunch)
 
     configuration.fetchTheLatestConfig().catch(() => logger.warn('Failed to fetch the latest remote config'))
     const startsTranscription = transcription.check(session)

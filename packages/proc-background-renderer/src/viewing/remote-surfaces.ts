@@ -75,11 +75,6 @@ export class RemoteSurfaces {
     following.onUpdated(this.#sharer)
   }
 
-  /** The member's next bounds message opens them again. */
-  closeRemoteWindows(): void {
-    for (const surface of this.remoteWindows) surface.scope.end()
-  }
-
   /** Raises the pair windows, stacked as they are here or as on the sharer's desktop. */
   async bringToTop(inRemoteOrder = false): Promise<void> {
     this.#selectTrack()

@@ -90,6 +90,11 @@ export class Viewing {
     })
   }
 
+  /** The members' next bounds messages open them again. */
+  closePairWindows(): void {
+    for (const { scope } of this.surfaces.all) scope.end()
+  }
+
   setDefaultRemoteControlReceivedEnabled(isEnabled: boolean): void {
     const mode = isEnabled ? WindowMode.CONTROL : WindowMode.VIEW
     this.modes.setDefaultMode(mode)
