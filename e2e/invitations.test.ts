@@ -74,14 +74,18 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   await byId(dialog, CLOSE_BUTTON_ID).click()
   await closed(dialog)
 
+  const mailedLink = await cloud.linkMailedTo('bob@example.com')
+  const bob = await ann.do(async () => {
+    await services.auth.signOut()
+    return services.auth.signUpWithEmail('bob@example.com', 'Bob has a secret', 'Bob')
+  })
+  await fetch(await cloud.linkMailedTo('bob@example.com'))
   const joined = await ann.do(
-    async (link) => {
-      await services.auth.signOut()
-      const bob = await services.auth.signUpWithEmail('bob@example.com', 'Bob has a secret', 'Bob')
+    ([link, bob]) => {
       const invite = services.parseAppLink(link)
       return invite.urlType === 'invite' && invite.isValid && services.cloud.applyOrvelleInvite(invite.inviteId, bob)
     },
-    await cloud.linkMailedTo('bob@example.com'),
+    [mailedLink, bob] as const,
   )
   expect(joined).toMatchObject({ orvelle: { name: 'Kitchen', members: { length: 2 } } })
 }, 120_000)

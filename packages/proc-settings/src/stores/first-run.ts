@@ -25,7 +25,7 @@ let verificationWait: Scope | undefined
 
 /** Leads the user through the stages between the start and the room list. */
 export const useFirstRun = defineStore('first-run', {
-  state: () => ({ stage: 'sign_in' as OnboardingStage, hasSeenWelcome: false }),
+  state: () => ({ stage: 'sign_in' as OnboardingStage, hasSeenWelcome: false, isWelcomeOpen: false }),
   actions: {
     /** A user who has finished the tour on any installation skips the welcome on all of them. */
     setInitialOnboardingState({ showTour, emailVerified }: UserProfile) {
@@ -69,17 +69,37 @@ export const useFirstRun = defineStore('first-run', {
           await navigation.gotoUserView()
           return usePreferences().localAppSettings.hasCompletedAppOnboarding
             ? this.gotoNextOnboardingStage()
-            : showWelcome()
+            : this.showWelcome()
         case 'permission_check':
           if (await hasPermissions()) this.advance()
           return
         case 'pending_urls':
           return this.initiallyHandlePendingAppUrls()
         case 'done':
-          if (usePreferences().localAppSettings.pendingAppURLs.length > 0) return navigation.gotoUserView()
-          void navigation.showWindow()
-          return useWhatsNew().maybeGotoWhatsNewView({ version: ORVELLE_VERSION })
+          return this.showLastView()
       }
+    },
+
+    /** Resolves when the dialog has closed. */
+    async showWelcome() {
+      this.isWelcomeOpen = true
+      const dialog = usePermissions().openUserOnboarding(true)
+      const fade = useNavigation().hideWindow()
+      try {
+        await dialog
+      } finally {
+        this.isWelcomeOpen = false
+        // After a failure the window is shown again, and the end of the fade must not undo that.
+        await fade
+      }
+    },
+
+    /** Waiting links lead to the room list. The link of a first room leaves the screen to the audio check. */
+    async showLastView() {
+      const navigation = useNavigation()
+      const hasLinks = usePreferences().localAppSettings.pendingAppURLs.length > 0
+      if (!hasLinks || !this.isWelcomeOpen) void navigation.showWindow()
+      await (hasLinks ? navigation.gotoUserView() : useWhatsNew().maybeGotoWhatsNewView({ version: ORVELLE_VERSION }))
     },
 
     /** The last stage starts first, as it must see the links before the list is emptied. */
@@ -181,13 +201,6 @@ export const useFirstRun = defineStore('first-run', {
     },
   },
 })
-
-/** Resolves when the dialog has closed. A failure waits for the fade, so that it can't undo showing the window again. */
-async function showWelcome(): Promise<void> {
-  const dialog = usePermissions().openUserOnboarding(true)
-  const fade = useNavigation().hideWindow()
-  await dialog.finally(() => fade)
-}
 
 async function hasPermissions(): Promise<boolean> {
   const permissions = usePermissions()
