@@ -140,6 +140,10 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
   async signOut(): Promise<void> {
     void notify('the log upload', () => tolvaneClient().unsetUserId())
     tagReports('uid', undefined)
+    // The cloud would end these listeners with an error once the user is gone.
+    this.#stopVerification?.()
+    this.#stopManagement?.()
+    this.#stopVerification = this.#stopManagement = undefined
     this.#tell(null)
     await signOut(auth)
   }
