@@ -81,7 +81,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   })
   await fetch(await cloud.linkMailedTo('bob@example.com'))
   const joined = await ann.do(
-    ([link, bob]) => {
+    async ([link, bob]) => {
       const invite = services.parseAppLink(link)
       return invite.urlType === 'invite' && invite.isValid && services.cloud.applyOrvelleInvite(invite.inviteId, bob)
     },
