@@ -8,6 +8,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { Application } from './application.ts'
 import { startLocalCloud } from './fixtures/services/local-cloud.ts'
 import { Person } from './fixtures/services/person.ts'
+import { expectErrors } from './logged-errors.ts'
 
 const port = 22310
 const patience = { timeout: 15_000 }
@@ -40,6 +41,8 @@ const callOf = (person: Person, kind: 'incoming' | 'outgoing') => async (): Prom
   (await view(person))?.calls?.[kind]?.at(-1)
 
 test('two people find each other in a room, call each other, and find everything again after a crash', async () => {
+  // A sign-out goes past the Main Menu, whose listeners the cloud ends; and a stranger is refused a conference.
+  expectErrors('] Lost the ', 'Unable to retrieve video server configuration')
   const folder = await mkdtemp(path.join(tmpdir(), 'orvelle-accounts-'))
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
   const screens = await Promise.all([startVirtualDisplay(), startVirtualDisplay()])

@@ -6,6 +6,7 @@ import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
+import { watchLogs } from './logged-errors.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
 const enginePortFile = 'data/engine/DevToolsActivePort'
@@ -21,6 +22,8 @@ interface StartOptions {
   /** The same for the local conference server. */
   conferencePort?: number
   env?: Record<string, string>
+  /** Prints only what a user's start prints, instead of the whole log. */
+  isQuiet?: boolean
 }
 
 /** Those whose command line holds the text, each with its number first. */
@@ -46,15 +49,18 @@ export class Application {
     cloudPort = 0,
     conferencePort = 0,
     env = {},
+    isQuiet = false,
   }: StartOptions & { folder: string }) {
     this.display = display
     this.folder = folder
+    watchLogs(path.join(folder, 'Orvelle/logs'))
     this.#process = spawn(
       process.execPath,
       [
         path.join(root, 'scripts/start.ts'),
         `--user-data-dir=${path.join(folder, 'data')}`,
         '--remote-debugging-port=0',
+        ...(isQuiet ? [] : ['--verbose']),
         ...args,
       ],
       {

@@ -7,6 +7,7 @@ import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { Application } from './application.ts'
 import { Person } from './fixtures/services/person.ts'
+import { expectErrors } from './logged-errors.ts'
 
 const patience = { timeout: 10_000 }
 let display: string
@@ -135,6 +136,7 @@ test('a device is marked offline with every lost connection, not only the first'
 })
 
 test('remote values, pictures, API tokens and places in a conference come from the cloud', async () => {
+  expectErrors('key="focusMode2024"')
   const { person, user } = await startSignedIn()
   const timeout = () => person.do(() => services.configuration.getRemoteConfigNumber('callExpirationTimeout'))
   await expect.poll(timeout, patience).toBe(5000)

@@ -80,8 +80,8 @@ test('members talk, get only the videos they want, and the first of them removes
   await expect.poll(() => heard(bob), waiting).toEqual([`${ann.id}: Psst`, 'Hello'].sort())
   await expect.poll(() => heard(carl), waiting).toEqual(['Hello'])
 
-  await ann.page.evaluate((id) => member.tell(id, 'x'.repeat(3_000_000)), carl.id)
-  await expect.poll(() => carl.page.evaluate(() => member.heard.at(-1)!.length), waiting).toBeGreaterThan(3_000_000)
+  await ann.page.evaluate((id) => member.tell(id, 'x'.repeat(3_000_000)), bob.id)
+  await expect.poll(() => bob.page.evaluate(() => member.heard.at(-1)!.length), waiting).toBeGreaterThan(3_000_000)
 
   const seenByAnn = () => ann.page.evaluate(() => member.seen())
   const constraints = { [`${carl.id}-v0`]: { maxHeight: 180 } }

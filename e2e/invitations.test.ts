@@ -11,6 +11,7 @@ import {
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openOffice, password } from './fixtures/office.ts'
+import { expectErrors } from './logged-errors.ts'
 
 const patience = { timeout: 15_000 }
 
@@ -52,6 +53,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   await field.press('Enter')
   const refused = 'Failed to send email message for invites'
   await expect.poll(() => ann.application.log('renderer.log'), patience).toContain(refused)
+  expectErrors(refused, '] Lost the ') // The sign-out went past the Main Menu, whose listeners the cloud ends.
   await ann.do((password) => services.auth.signInWithEmail('ann@example.com', password), password)
   await Promise.all([dialog.getByText('Invite Sent').waitFor(), send.click({ clickCount: 3 })])
   await closed(dialog)

@@ -1,14 +1,19 @@
 import { spawnSync } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { findFreePort } from '@orvelle/conference/testing/find-free-port.ts'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { Application } from './application.ts'
+import { bundleForPage } from './fixtures/bundle-for-page.ts'
 import { Hands } from './fixtures/shell/hands.ts'
+import { expectErrors } from './logged-errors.ts'
 
 let screen: VirtualDisplay
 beforeAll(async () => (screen = await startVirtualDisplay()))
 afterAll(() => screen.stop())
+// Most of these starts have no cloud.
+beforeEach(() => expectErrors('Failed to fetch', 'Unable to initialize remote config'))
 
 const isStarted = 'Window is ready to receive commands name="background-renderer"'
 
@@ -28,6 +33,30 @@ test('a start brings up the Main Menu; its close control ends everything with ex
   await quit(application)
   expect(await application.ended).toBe(0)
   expect(application.processes()).toEqual([])
+})
+
+test('a start prints where the logs and the mails are, each new mail, and failures', async () => {
+  const application = await Application.start({ ...screen, cloudPort: await findFreePort(), isQuiet: true })
+  await application.logged(isStarted)
+  await application.printed('Local cloud ready')
+  const mainMenu = await application.page('settings')
+  await mainMenu.evaluate(await bundleForPage(`${import.meta.dirname}/fixtures/services/services.ts`))
+  await mainMenu.evaluate(() => services.auth.signUpWithEmail('ann@example.com', 'Ann has a secret', 'Ann'))
+  await application.printed('A new mail')
+  expectErrors('It broke')
+  await mainMenu.evaluate(() => console.error('It broke'))
+  await application.printed('It broke')
+  expect(
+    application.output
+      .replace(/^Building .*\n/gm, '')
+      .trimEnd()
+      .split('\n'),
+  ).toEqual([
+    `The logs are in ${application.folder}/Orvelle/logs`,
+    expect.stringMatching(/^Local cloud ready .*outbox/),
+    expect.stringMatching(/^A new mail is in http:.*outbox/),
+    expect.stringMatching(/\[error\] It broke$/),
+  ])
 })
 
 test('when the main process is killed, nothing of the browser is left a second later', async () => {
@@ -52,6 +81,7 @@ test('a second start hands its link to the first, also before that one is ready,
 })
 
 test('the remote-control process comes back each time that it dies', async () => {
+  expectErrors('RENDERER_CRASHED')
   const application = await startApplication()
   await application.logged(isStarted)
   for (let crashes = 1; crashes <= 5; crashes++) {
@@ -63,6 +93,7 @@ test('the remote-control process comes back each time that it dies', async () =>
 })
 
 test('without its background process the application still quits', async () => {
+  expectErrors('RENDERER_CRASHED', /WebContents does not exist|can't find the webContents/)
   const application = await startApplication()
   await application.logged(isStarted)
   await application.crash('background-renderer')
@@ -71,6 +102,7 @@ test('without its background process the application still quits', async () => {
 })
 
 test('a background process that hangs holds up one request to quit; a start after that is made up for', async () => {
+  expectErrors('Main renderer is unresponsive')
   const application = await startApplication()
   await application.logged(isStarted)
   const background = await application.page('background-renderer')
@@ -90,6 +122,7 @@ test('a background process that hangs holds up one request to quit; a start afte
 test.each(['remote-control-process', 'background-renderer', 'settings'])(
   'a quit while the window "%s" opens ends the start, which has not failed',
   async (name) => {
+    expectErrors('Failed to start the background renderer') // The quit closes the window that it is loading.
     const application = await startApplication()
     await application.logged(`New window created name="${name}"`)
     await application.kill('SIGTERM')
@@ -100,6 +133,7 @@ test.each(['remote-control-process', 'background-renderer', 'settings'])(
 )
 
 test('a start fails with its background process', async () => {
+  expectErrors('RENDERER_CRASHED', 'failed to start')
   const application = await startApplication()
   await application.logged('New window created name="background-renderer"')
   await application.crash('background-renderer')
@@ -121,6 +155,7 @@ test('displays that come, go and change during use are followed', async () => {
 })
 
 test('with settings that it cannot use the application ends once the user has read so', async () => {
+  expectErrors('failed to start', 'The local services have not been started')
   const hands = await Hands.on(await XDisplay.open(screen.display))
   const application = await Application.start({ ...screen, env: { ORVELLE_CLOUD_PORT: 'none' } })
   await hands.opening(() => {})

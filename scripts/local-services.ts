@@ -31,9 +31,10 @@ function startService(name: string, ...options: string[]): void {
   const program = path.join(import.meta.dirname, '../services', name, 'start.ts')
   // It ends by itself some time after its standard input has closed with this process.
   const service = spawn(process.execPath, [program, ...options], {
-    stdio: ['pipe', 'inherit', 'inherit'],
+    stdio: ['pipe', 'inherit', 'pipe'],
     detached: true, // An interrupt at the terminal is for the application, whose pages still write while it ends.
   })
+  service.stderr.on('data', (text) => console.error(`[${name}] ${String(text).trimEnd()}`))
   service.once('error', (error) => console.error(`The local service ${name} can't be started:`, error))
   // One that can't run says why at once and stays away; one that is killed or crashes later is missed.
   const startedAt = Date.now()

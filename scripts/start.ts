@@ -1,5 +1,7 @@
-// Starts the application with its local services.
+// Starts the application with its local services. With --verbose it prints the main process's whole log.
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { quietConsole } from '@orvelle/lib-ipc/logging/log-writer.ts'
+import { logsFolder } from '@orvelle/lib-ipc/logging/logs-folder.ts'
 import { servePages } from '@orvelle/shell/pages.ts'
 import { buildPages, pagesFolder } from './build-pages.ts'
 import { startLocalServices } from './local-services.ts'
@@ -8,6 +10,8 @@ import { useDisplay } from './use-display.ts'
 await useDisplay()
 await buildPages()
 servePages(pagesFolder)
+console.log(`The logs are in ${logsFolder()}`)
+if (!process.argv.includes('--verbose')) quietConsole()
 await import('../desktop-app/src/main.ts')
 try {
   startLocalServices(installation().settings)

@@ -11,6 +11,8 @@ import { showApplication } from './show-application.ts'
 const logger = rootLogger.namespace('url-scheme')
 const lookUpIntervalMs = 500
 
+const hasMainMenu = () => getWebContentsRegistry().get('settings') !== undefined
+
 /** Hands links to the Main Menu: those of this start, of later starts and of the system. */
 export function handleDeepLinks(): void {
   const ownLink = findLink(process.argv)
@@ -25,7 +27,8 @@ export function handleDeepLinks(): void {
     } else {
       logger.info('Another app instance started and exited. Bringing this one to foreground.')
     }
-    void showApplication(logger)
+    // An application that is still starting shows itself anyway.
+    if (hasMainMenu()) void showApplication(logger)
     if (link) routeDeepLink(link, event)
   })
 
@@ -46,10 +49,9 @@ function routeDeepLink(url: string, event?: { preventDefault(): void }): void {
 }
 
 async function deliver(url: string): Promise<void> {
-  const registry = getWebContentsRegistry()
   let isThere: boolean
   do {
-    isThere = registry.get('settings') !== undefined
+    isThere = hasMainMenu()
     await sleep(lookUpIntervalMs)
   } while (!isThere)
   await settingsClient().handleAppURL({ url })

@@ -85,7 +85,7 @@ export async function startServices() {
   return { captureConference, netLogger, windowCreationService: creation }
 }
 
-/** The application is of use without these; some desktops have no tray. */
+/** The application is of use without these. */
 async function orLog(namespace: string, message: string, start: () => unknown): Promise<void> {
   try {
     await start()

@@ -57,9 +57,10 @@ async function run({ folder, port }: CloudOptions): Promise<void> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const secret = readOrMakeKey(join(folder, 'cloud.key'))
   const address = `http://127.0.0.1:${port}`
+  const outboxAddress = address + outboxPath(secret)
   let isAnnounced = false
   const announce = () => {
-    if (!isAnnounced) console.log(`Local cloud ready at ${address} (its mails: ${address}${outboxPath(secret)})`)
+    if (!isAnnounced) console.log(`Local cloud ready at ${address} (its mails: ${outboxAddress})`)
     isAnnounced = true
   }
   let giveUpAt = Date.now() + startLimitMs
@@ -72,7 +73,7 @@ async function run({ folder, port }: CloudOptions): Promise<void> {
       continue
     }
     try {
-      await serve(announce)
+      await serve(announce, outboxAddress)
       return
     } catch (error) {
       if (!isTaken(error) || Date.now() > giveUpAt) throw error
@@ -81,8 +82,11 @@ async function run({ folder, port }: CloudOptions): Promise<void> {
   }
 }
 
-async function serve(announce: () => void): Promise<void> {
-  const { connections, close } = await startCloud(options)
+async function serve(announce: () => void, outboxAddress: string): Promise<void> {
+  const { cloud, connections, close } = await startCloud(options)
+  cloud.documents.watch('mail', (changes) => {
+    for (const { before, after } of changes) if (after && !before) console.log(`A new mail is in ${outboxAddress}`)
+  })
   announce()
   // Whoever finds this server stays connected, so between the last look and the end nobody can come to rely on it.
   const unused = released.then(async () => {

@@ -5,10 +5,12 @@ import { showApplication } from '../show-application.ts'
 import type { MenuState } from './menu-state.ts'
 import { trayMenu, trayMenuKey } from './tray-menu.ts'
 
-/** Puts the application's icon into the desktop's tray. Throws where there is none, but the icon still waits for one. */
+const logger = rootLogger.namespace('menu-bar')
+
+/** Puts the application's icon into the desktop's tray. Where there is none, the icon waits for one. */
 export function installTray(state: MenuState): void {
   const tray = new Tray(path.join(import.meta.dirname, 'win-inactive.png'))
-  tray.on('click', () => void showApplication(rootLogger.namespace('menu-bar')))
+  tray.on('click', () => void showApplication(logger))
   let shown = trayMenuKey(state.facts)
   state.on('changed', (facts) => {
     const key = trayMenuKey(facts)
@@ -16,5 +18,5 @@ export function installTray(state: MenuState): void {
     shown = key
     tray.setContextMenu(Menu.buildFromTemplate(trayMenu(facts)))
   })
-  if (tray.isWaiting()) throw new Error('The desktop has no tray for icons')
+  if (tray.isWaiting()) logger.warn('The desktop has no tray for icons')
 }

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { MainChannel } from '../rpc/main-process.ts'
 import { LogFile } from './log-file.ts'
-import { logLineChannel, redirectConsole, writeLinesTo } from './log-writer.ts'
+import { logLineChannel, printIfFailure, redirectConsole, writeLinesTo } from './log-writer.ts'
 import { logsFolder } from './logs-folder.ts'
 import { type LogFileLines, readAllLogsChannel } from './read-all-logs.ts'
 
@@ -12,11 +12,15 @@ export function openLogFiles(ipcMain: Pick<MainChannel, 'on'>, folder = logsFold
   const pagesFile = new LogFile(path.join(folder, 'renderer.log'))
   writeLinesTo((line) => mainFile.write(line))
   redirectConsole()
+  // Node's own listener prints its warnings as errors.
+  process.removeAllListeners('warning').on('warning', ({ name, message }) => console.warn(`${name}: ${message}`))
   // Whoever reads the output may leave. Unheard, that is an unhandled error, whose report is printed and fails again.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
   ipcMain.on(logLineChannel, (_event, line: unknown) => {
-    if (typeof line === 'string') pagesFile.write(line)
+    if (typeof line !== 'string') return
+    pagesFile.write(line)
+    printIfFailure(line)
   })
   ipcMain.on(readAllLogsChannel, (event) => {
     try {

@@ -74,6 +74,8 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
       [...engineSwitches({ folder, port, isRoot }), ...switches],
       {
         stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        // An interrupt at the terminal is for the application, which needs its pages to quit. Chromium ends with the pipe.
+        detached: true,
         // Otherwise the user's menu would list the window makers.
         env: { ...process.env, XDG_DATA_HOME: path.join(folder, 'xdg') },
       },
