@@ -1,0 +1,108 @@
+import { DesktopCapture } from '@orvelle/native/capture/desktop-capture.ts'
+import type { CaptureRequest } from '@orvelle/native/capture/capture-request.ts'
+import { readPixels } from '@orvelle/native/pictures/convert-colours.ts'
+import { readPlaces } from '@orvelle/native/pictures/place-rows.ts'
+import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
+import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { ColouredWindow, colourAt, colourDistance } from './fixtures/capture/coloured-window.ts'
+
+const colours = { blue: 0x3060c0, orange: 0xf08020, green: 0x20a040, red: 0xe01010 }
+const { blue, orange, green, red } = colours
+const patience = { timeout: 10_000 }
+
+/** Captures a display of its own, and notes which colours each single frame has, before any coding. */
+async function watchFrames() {
+  const { display, stop } = await startVirtualDisplay()
+  onTestFinished(stop)
+  const nothing: CaptureRequest = { windows: [], attachedWindows: [], displaySize: { width: 1600, height: 900 } }
+  const everSeen = new Set<string>()
+  let count = 0
+  let last: { width: number; colours: string[] } | undefined
+  const capture = new DesktopCapture({ displayName: display, request: nothing, pixelsPerSecond: 1e9 }, (frame) => {
+    const [place] = readPlaces(frame)
+    if (!place) return
+    const pixels = new Uint32Array(place.width * place.height)
+    readPixels(frame, place, pixels)
+    const samples = [...new Set(pixels.filter((_, index) => index % 7 === 0))]
+    const seen = Object.entries(colours).filter(([, colour]) => samples.some((one) => colourDistance(one, colour) < 8))
+    last = { width: place.width, colours: seen.map(([name]) => name) }
+    count++
+    for (const name of last.colours) everSeen.add(name)
+  })
+  onTestFinished(() => capture.end())
+  return {
+    x: await XDisplay.open(display),
+    everSeen,
+    show: (request: Partial<CaptureRequest>) => capture.show({ ...nothing, ...request }),
+    async nextFrames() {
+      const before = count
+      await expect.poll(() => count, patience).toBeGreaterThan(before + 3)
+    },
+    expectFrame: (width: number, ...colours: string[]) => expect.poll(() => last, patience).toEqual({ width, colours }),
+  }
+}
+
+/** The display itself keeps the time, so a busy test can't stretch it. */
+function pauseRequests({ extensions, root }: XDisplay, delayMs: number): void {
+  const motion = 6
+  extensions.xtest.FakeInput(motion, 0, delayMs, root, 0, 0)
+}
+
+test('a window never shows what covers it, and its menu only while that is open', async () => {
+  const { x, show, expectFrame, everSeen } = await watchFrames()
+  const window = await ColouredWindow.open(x, { x: 100, y: 100, width: 400, height: 300, color: blue })
+  await ColouredWindow.open(x, { x: 0, y: 0, width: 1600, height: 900, color: red })
+  const menu = await ColouredWindow.open(x, { x: 150, y: 150, width: 100, height: 100, color: orange })
+  show({ windows: [window.id], attachedWindows: [menu.id] })
+  await expectFrame(400, 'blue', 'orange')
+  menu.hide()
+  await expectFrame(400, 'blue')
+
+  // Like most toolkits' windows, it now has no background, and is painted a moment after each resize.
+  await expect.poll(() => colourAt(x, 200, 200), patience).toBe(red)
+  for (const width of [500, 600, 700]) {
+    x.client.ChangeWindowAttributes(window.id, { backgroundPixmap: 0 })
+    window.setBounds({ width })
+    pauseRequests(x, 50)
+    window.fill(blue)
+    await expectFrame(width, 'blue')
+  }
+  expect(everSeen).not.toContain('red')
+})
+
+test('a display and a share box show all that lies in them but our overlay; a paused box stands still', async () => {
+  const { x, show, expectFrame, nextFrames, everSeen } = await watchFrames()
+  const name = (window: ColouredWindow, title: string) => {
+    x.setProperty(window.id, 'WM_NAME', 'STRING', title)
+    window.setBounds({ y: nextY++ }) // The title of a window without a frame is read again only when it moves.
+  }
+  let nextY = 100
+  const inside = await ColouredWindow.open(x, { x: 200, y: 200, width: 100, height: 100, color: blue })
+  await ColouredWindow.open(x, { x: 900, y: 200, width: 100, height: 100, color: orange })
+  name(await ColouredWindow.open(x, { x: 250, y: 250, width: 100, height: 100, color: red }), 'orvelle-overlay')
+  const box = await ColouredWindow.open(x, { x: 100, y: 100, width: 408, height: 334, color: 0xffd700 })
+  name(box, 'Screen region to share:play')
+  const { shape } = x.extensions
+  shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, box.id, 0, 0, [[0, 0, 408, 30]])
+
+  const [display] = await readDisplays(x)
+  show({ display: { id: display!.id, borderColor: red } })
+  await expectFrame(1600, 'blue', 'orange')
+  await expect.poll(() => colourAt(x, 2, 2), patience).toBe(red)
+
+  show({ windows: [box.id] })
+  await expectFrame(400, 'blue')
+  box.setBounds({ x: 800 })
+  await expectFrame(400, 'orange')
+  name(box, 'Screen region to share:pause')
+  await nextFrames()
+  inside.fill(green)
+  box.setBounds({ x: 100 })
+  await nextFrames()
+  await expectFrame(400, 'orange')
+  expect([...everSeen]).toEqual(['blue', 'orange'])
+  name(box, 'Screen region to share:play')
+  await expectFrame(400, 'green')
+})

@@ -1,0 +1,39 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { WindowList } from './window-list.ts'
+
+test("follows other programs' windows and menus, and asks again only about what has changed", async () => {
+  const { display, stop } = await startVirtualDisplay()
+  onTestFinished(stop)
+  const x = await XDisplay.open(display)
+  const list = new WindowList(x)
+  const xdotool = (line: string) =>
+    execFileSync('xdotool', line.split(' '), { env: { ...process.env, DISPLAY: display } })
+  const expectListed = (...windows: object[]) => expect.poll(() => list.read()).toMatchObject(windows)
+
+  const back = spawn('xterm', ['-display', display, '-title', 'Back', '-geometry', '+600+100'])
+  await expectListed({ title: 'Back', kind: 'ordinary', pid: back.pid, executable: '/usr/bin/xterm', isVisible: true })
+  const front = spawn('xterm', ['-display', display, '-title', 'Front', '-geometry', '+20+100'])
+  await expectListed({ title: 'Front', isVisible: true }, { title: 'Back' })
+  const [frontId, backId] = (await list.read()).map(({ id }) => id)
+
+  const onRestacked = vi.fn()
+  list.on('restacked', onRestacked)
+  xdotool('mousemove 100 200 keydown ctrl mousedown 1')
+  await expectListed({ kind: 'popup', pid: front.pid }, { title: 'Front' }, { title: 'Back' })
+  expect(onRestacked).toHaveBeenCalled()
+  xdotool('mousemove 1500 800 mouseup 1 keyup ctrl')
+  await expectListed({ title: 'Front' }, { title: 'Back' })
+
+  xdotool(`windowmove ${backId} 900 100 set_window --name Renamed ${backId} windowraise ${backId}`)
+  await expectListed({ title: 'Renamed', bounds: { x: expect.closeTo(900, -1) } }, { title: 'Front' })
+  xdotool(`windowminimize ${frontId}`)
+  await expectListed({ title: 'Renamed' }, { title: 'Front', isVisible: false })
+  front.kill()
+  await expectListed({ title: 'Renamed' })
+
+  const [before] = await list.read()
+  expect((await list.read())[0]).toBe(before)
+})
