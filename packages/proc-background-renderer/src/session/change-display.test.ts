@@ -25,7 +25,8 @@ test.for<[SessionConnectionState, string, DisplayChangeRequest, string, ('shared
   ['DISCONNECTING', 'the system', bySystem, '', 'shared'],
 ])('%s, changed by %s', async ([state, , request, expected, share]) => {
   const steps: string[] = []
-  const step = (name: string) => async () => void steps.push(changer.isChanging ? name : `unmarked ${name}`)
+  const note = (name: string) => void steps.push(changer.isChanging ? name : `unmarked ${name}`)
+  const step = (name: string) => async () => note(name)
   const changer: DisplayChanger = new DisplayChanger({
     sessions: { state },
     screenBounds: { display: current, configureForDisplayInfo: step('to target') },
@@ -35,11 +36,14 @@ test.for<[SessionConnectionState, string, DisplayChangeRequest, string, ('shared
       repositionWindowsOnNewDisplay: step('move windows'),
     },
     conferences: { changeCapturerConfiguration: step('tell capture') },
-    shares: { filteredWindows: { ...nothingShared, sharedDisplay: share && current }, unshareAll: step('unshare') },
+    shares: {
+      filteredWindows: { ...nothingShared, sharedDisplay: share && current },
+      unshareAll: () => note('unshare'),
+    },
     sharing: { requestToShare: step('drop request') },
     sharingDialog: { close: step('close dialog'), refresh: step('refresh dialog') },
     keepsDisplayShare: () => share === 'kept',
-    closePairWindows: step('close pair windows'),
+    closePairWindows: () => note('close pair windows'),
   })
   await changer.changeDisplay(request)
   expect([steps.join(', '), changer.isChanging]).toEqual([expected, false])
