@@ -15,7 +15,8 @@ beforeAll(async () => {
 })
 afterAll(() => screen.stop())
 
-const user = (...words: string[]) => execFileSync('xdotool', words, { env: { ...process.env, DISPLAY: screen.display } })
+const user = (...words: string[]) =>
+  execFileSync('xdotool', words, { env: { ...process.env, DISPLAY: screen.display } })
 const pointer = () => ask<Record<string, number>>((answer) => x.client.QueryPointer(x.root, answer))
 
 async function openInput(isScreenRegion = (_window: number) => false) {
@@ -117,5 +118,8 @@ test('a reset drops waiting input, releases what is down and restores the layout
   await input.reset()
 
   expect(await waiting).toBe(false)
-  await vi.waitFor(async () => expect([(await pointer()).keyMask, await hasKey(0x10065e5)]).toEqual([0, false]), patient)
+  await vi.waitFor(
+    async () => expect([(await pointer()).keyMask, await hasKey(0x10065e5)]).toEqual([0, false]),
+    patient,
+  )
 }, 20_000)

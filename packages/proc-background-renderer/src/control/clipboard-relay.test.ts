@@ -33,7 +33,9 @@ function connect() {
       setAside: async () => void ([state.saved, state.sharer] = [state.sharer, '']),
       restore: async () => void (state.sharer = state.saved),
     },
-  }).handlersFor(member((message) => message.event === 'COPY_TEXT_RESPONSE_EVENT' && void viewer.receiveCopyResponse(message)))
+  }).handlersFor(
+    member((message) => message.event === 'COPY_TEXT_RESPONSE_EVENT' && void viewer.receiveCopyResponse(message)),
+  )
   const viewer: ViewerClipboard = new ViewerClipboard(
     member((message) => {
       if (message.event === 'PASTE_TEXT_EVENT') sharer.PASTE_TEXT_EVENT(message)
@@ -104,7 +106,8 @@ test('a paste that broke off, or never ends, is not pasted', async () => {
 
 test('the viewer takes one response for each request, within ten seconds', async () => {
   const { state, viewer } = connect()
-  const respond = (text: string) => viewer.receiveCopyResponse({ event: 'COPY_TEXT_RESPONSE_EVENT', text, id: 0, last: true })
+  const respond = (text: string) =>
+    viewer.receiveCopyResponse({ event: 'COPY_TEXT_RESPONSE_EVENT', text, id: 0, last: true })
   await respond('unasked')
   viewer.copy(9, false)
   await vi.advanceTimersByTimeAsync(10_001)
