@@ -1,7 +1,9 @@
 import { afterEach } from 'vitest'
-import { takeUnexpectedErrors } from './logged-errors.ts'
+import { expectErrors, takeUnexpectedErrors } from './logged-errors.ts'
 
 afterEach(() => {
+  // Every session opens the chat window, whose page doesn't exist yet.
+  expectErrors(/Error initializing chat window.*ERR_HTTP_RESPONSE_CODE_FAILURE/)
   const errors = takeUnexpectedErrors()
   if (errors.length > 0) throw new Error(`Errors were logged that no expectErrors() names:\n${errors.join('\n')}`)
 })
