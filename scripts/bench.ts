@@ -17,6 +17,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   application: async () => (await import('@orvelle/e2e/bench/application-start.ts')).benchApplicationStart(),
   rpc: async () => (await import('@orvelle/e2e/bench/rpc.ts')).benchRpc(),
   conference: async () => (await import('@orvelle/e2e/bench/conference.ts')).benchConference(),
+  session: async () => (await import('@orvelle/e2e/bench/session.ts')).benchSession(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
 }
 

@@ -11,6 +11,11 @@ export const integer = v.pipe(v.number(), v.safeInteger())
 const between = (min: number, max: number, number: v.GenericSchema<number> = integer) =>
   v.pipe(number, v.minValue(min), v.maxValue(max))
 
+/** An id, a key or a name. */
+export const shortText = v.pipe(v.string(), v.maxLength(1000))
+/** Each entry may open a window or inject an event, so a list must not be endless. */
+export const listOf = <Item extends v.GenericSchema>(item: Item) => v.pipe(v.array(item), v.maxLength(100))
+
 /** A drag may leave the surface, so a value outside 0 to 1 is clamped, not refused. */
 export const fraction = v.pipe(
   finite,
@@ -25,16 +30,16 @@ const counter = between(0, 2 ** 31)
 export const drawing: v.GenericSchema<Drawing> = v.object({
   clock: counter,
   surfaceType: v.enum(SurfaceType),
-  authorId: v.string(),
-  receiverId: v.string(),
+  authorId: shortText,
+  receiverId: shortText,
   colorId: integer,
-  path: v.array(point),
+  path: listOf(point),
 })
 
 export const drawingPointUpdate: v.GenericSchema<DrawingPointUpdate> = v.object({
   drawingId: counter,
-  authorId: v.string(),
-  receiverId: v.string(),
+  authorId: shortText,
+  receiverId: shortText,
   pointId: counter,
   point,
 })
@@ -66,11 +71,11 @@ export const windowData: v.GenericSchema<unknown, WindowData> = v.object({
   browserUrl: v.fallback(v.optional(webAddress), undefined),
   surfaceType: v.optional(v.enum(SurfaceType), SurfaceType.WINDOW),
   /** Empty when the sharer sent none. */
-  canonicalId: v.optional(v.string(), ''),
+  canonicalId: v.optional(shortText, ''),
 })
 
 export const fileDescription = {
-  ...v.entriesFromList(['fileId', 'fileName', 'fileType', 'senderId', 'senderName', 'messageId'], v.string()),
+  ...v.entriesFromList(['fileId', 'fileName', 'fileType', 'senderId', 'senderName', 'messageId'], shortText),
   fileSize: between(0, MAX_FILE_SIZE),
   totalChunks: between(0, MAX_FILE_SIZE / CHUNK_SIZE),
 }

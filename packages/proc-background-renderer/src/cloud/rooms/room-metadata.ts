@@ -51,7 +51,8 @@ async function requestRoomMetadataApi(address: string, user: User): Promise<Resp
     logger.info(`${taskName} GET ${address}`)
     const answer = await fetch(`${address}?${query}`, { headers })
     const { ok, status, statusText } = answer
-    if (!ok) logger.warn(`${taskName} failed`, { status, statusText })
+    // A room that the API doesn't know is the usual case.
+    if (!ok && status !== 404) logger.warn(`${taskName} failed`, { status, statusText })
     return answer
   }
   return retryWithBackoff(ask, (answer) => !isRetryableHttpStatus(answer), { numAttempts: 3, taskName })

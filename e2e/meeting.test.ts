@@ -1,0 +1,99 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
+import type { Member } from './fixtures/meeting/member.ts'
+import { launchTeam, type Team } from './fixtures/meeting/team.ts'
+
+let team: Team<['Ann', 'Bob', 'Carl']>
+let ann: Member
+let bob: Member
+let carl: Member
+
+beforeAll(async () => {
+  team = await launchTeam(['Ann', 'Bob', 'Carl'])
+  ;[ann, bob, carl] = team.members
+}, 180_000)
+
+afterEach(async ({ task }) => {
+  if (task.result?.state !== 'fail') return
+  for (const { application, name } of team.members) await application.keepEvidence(`${task.name} ${name}`)
+})
+
+afterAll(() => team?.office.close())
+
+const join = (...members: Member[]) => Promise.all(members.map((member) => member.join(team.room)))
+
+async function leave(...members: Member[]): Promise<void> {
+  await Promise.all(members.map((member) => member.leave()))
+  await Promise.all(members.map(expectBackInMainMenu))
+}
+
+/** Whether both conferences run without the bridge. */
+async function isDirect({ application }: Member): Promise<boolean> {
+  const logs = await Promise.all(['main.log', 'renderer.log'].map((name) => application.log(name)))
+  return logs.every((log) =>
+    log
+      .match(/Peer-to-peer status updated p2p=\w+/g)
+      ?.at(-1)
+      ?.endsWith('true'),
+  )
+}
+
+test('two members hear and see each other, also after a change of devices and a rejoin', async () => {
+  await ann.person.do(() => services.mainMenu.updateLocalAppSettings({ useNoiseReduction: true }))
+  const [window] = await join(ann, bob)
+  await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann'])])
+  await expectInRecord(team, ['Ann', 'Bob'])
+  const [annsStart, bobsStart] = await Promise.all(
+    [ann, bob].map(({ person }) => person.do(() => services.session.getSessionStartTime())),
+  )
+  expect([annsStart, bobsStart]).toEqual([expect.any(Date), annsStart])
+
+  await ann.click('Mute')
+  await expectPerceived(bob, [])
+  await window!.getByLabel('Select your microphone').selectOption({ label: 'Fake Audio Input 2' })
+  await ann.click('Turn on camera')
+  await expectPerceived(bob, [], ['Ann'])
+  await window!.getByLabel('Select your camera').selectOption({ label: 'fake_device_1' })
+  await ann.click('Unmute')
+  await expectPerceived(bob, ['Ann'], ['Ann'])
+  const inUse = () => window!.evaluate(() => media.inUse().sort())
+  await expect.poll(inUse, patience).toEqual(['Fake Audio Input 2', 'fake_device_1', 'graph at 16000 Hz'])
+
+  await leave(bob)
+  await Promise.all([expectPerceived(ann, []), expectInRecord(team, ['Ann'])])
+  await join(bob)
+  await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann'], ['Ann'])])
+
+  // The leave itself turns the devices off, not only the closing of the window.
+  await ann.person.do(() => services.session.leaveSession())
+  await expect.poll(inUse, patience).toEqual([])
+  await leave(ann, bob)
+  await expectInRecord(team, [])
+}, 300_000)
+
+test('a third member comes, exchanges messages with both, and moves on to another room', async () => {
+  await join(ann, bob)
+  await ann.click('Turn on camera')
+  await expectPerceived(bob, ['Ann'], ['Ann'])
+  await expect.poll(() => isDirect(bob), patience).toBe(true)
+
+  await join(carl)
+  await Promise.all([
+    expectPerceived(ann, ['Bob', 'Carl']),
+    expectPerceived(bob, ['Ann', 'Carl'], ['Ann']),
+    expectPerceived(carl, ['Ann', 'Bob'], ['Ann']),
+  ])
+  expect(await isDirect(bob)).toBe(false)
+  await Promise.all([carl.hasDirectChannelTo(ann), carl.hasDirectChannelTo(bob)])
+  const answered = async () => (await carl.person.do(() => services.peers.sendPings())).map(({ timeout }) => !timeout)
+  await expect.poll(answered, patience).toEqual([true, true])
+
+  const garden = await team.makeRoom('Garden')
+  await carl.person.do(() => services.frontend.goToMainMenuFromSharing())
+  await carl.entryOf(garden).click()
+  await carl.mainMenu.getByRole('button', { name: 'Yes' }).click()
+  await Promise.all([expectInRecord(team, ['Carl'], garden), expectInRecord(team, ['Ann', 'Bob'])])
+  await expect.poll(() => isDirect(bob), patience).toBe(true)
+  await Promise.all([expectPerceived(bob, ['Ann'], ['Ann']), expectPerceived(carl, [])])
+  await leave(ann, bob, carl)
+}, 300_000)
