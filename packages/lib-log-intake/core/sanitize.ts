@@ -1,0 +1,43 @@
+import { isPlainObject } from 'es-toolkit'
+
+export type Fields = Record<string, unknown>
+
+const deepestNesting = 20
+
+/** A copy that JSON can carry: maps become objects, sets lists, and whatever has no such form a short text. */
+export function sanitize(value: unknown, ancestors: readonly object[] = []): unknown {
+  if (typeof value === 'bigint' || typeof value === 'symbol') return value.toString()
+  if (typeof value === 'function') return `[Function] ${value.name}`
+  if (typeof value !== 'object' || value === null) return value
+  if (ancestors.includes(value)) return '[Circular]'
+  if (ancestors.length >= deepestNesting) return '[Too deep]'
+  const inner = (child: unknown) => sanitize(child, [...ancestors, value])
+  if (Array.isArray(value) || value instanceof Set) return [...value].map(inner)
+  if ('toJSON' in value && typeof value.toJSON === 'function') return inner(value.toJSON())
+  return Object.fromEntries(entriesOf(value).map(([key, child]) => [String(key), inner(child)]))
+}
+
+function entriesOf(value: object): [unknown, unknown][] {
+  if (value instanceof Map) return [...value]
+  if (value instanceof Error) return Object.entries({ name: value.name, message: value.message, stack: value.stack })
+  return Object.entries(value)
+}
+
+/** Anything but an object or a map gives no fields. */
+export function sanitizeFields(value: unknown): Fields {
+  const fields = sanitize(value)
+  return isPlainObject(fields) ? fields : {}
+}
+
+/** Merges objects at every depth into a new one. Later sources win, except with an undefined value. */
+export function merge(...sources: (object | undefined)[]): Fields {
+  const merged: Fields = {}
+  for (const source of sources) {
+    for (const [key, value] of Object.entries(source ?? {})) {
+      if (value === undefined || key === '__proto__') continue
+      const former = merged[key]
+      merged[key] = isPlainObject(value) ? merge(isPlainObject(former) ? former : undefined, value) : value
+    }
+  }
+  return merged
+}
