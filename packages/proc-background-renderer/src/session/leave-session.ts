@@ -47,8 +47,7 @@ export class SessionLeaver {
     })
     session.isInterrupted = true
     await this.leaveSession(true)
-    // The window answers only when the user has closed its error box, if it is still there by then.
-    void sideWork('Failed to leave in response to error: we encountered another error.', () =>
+    await sideWork('Failed to leave in response to error: we encountered another error.', () =>
       session.window.interrupted(),
     )
   }

@@ -56,6 +56,8 @@ class FakeDesktop {
       moveTop: async () => {},
       fadeOut: async () => {},
       setBoundsConstraints: async () => {},
+      setPosition: async () => {},
+      forceUpdateZoomedWindow: async () => {},
       subscribeToWindowEvents: async () => {},
       focus: async () => {},
       isFocused: async () => false,
