@@ -46,7 +46,8 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
   /** The first microphone starts muted. */
   protected muteLocalUserOnJoin = false
   readonly #host: BackendHost
-  readonly #scope = new Scope()
+  /** Owns the listeners of the current conference. */
+  #scope: Scope | undefined
   readonly #leaves = new SerialTaskQueue()
   #stay = new AbortController()
   #members: MemberReports | undefined
@@ -186,7 +187,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
   }
 
   #listen(conference: LibraryConference, params: ConferenceOpenParams): void {
-    const scope = this.#scope
+    const scope = (this.#scope = new Scope())
     const members = new MemberReports(this.role, conference, this.sessionAPI!)
     this.#members = members
     listen(scope, conference, 'conference.joined', () => {
@@ -236,7 +237,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     const { conference } = this
     if (conference?.isJoining) this.logger.warn('Request to leave while still joining')
     else if (!this.isJoined) this.logger.warn('Attempt to leave while not joined or joining a conference')
-    this.#scope.end()
+    this.#scope?.end()
     this.statistics.endAll()
     await conference?.leave()
     await this.connection.disconnect()
