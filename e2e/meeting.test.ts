@@ -1,24 +1,10 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
-import { launchTeam, type Team } from './fixtures/meeting/team.ts'
+import { sharedTeam } from './fixtures/meeting/shared-team.ts'
 
-let team: Team<['Ann', 'Bob', 'Carl']>
-let ann: Member
-let bob: Member
-let carl: Member
-
-beforeAll(async () => {
-  team = await launchTeam(['Ann', 'Bob', 'Carl'])
-  ;[ann, bob, carl] = team.members
-}, 180_000)
-
-afterEach(async ({ task }) => {
-  if (task.result?.state !== 'fail') return
-  for (const { application, name } of team.members) await application.keepEvidence(`${task.name} ${name}`)
-})
-
-afterAll(() => team?.office.close())
+const team = await sharedTeam(['Ann', 'Bob', 'Carl'])
+const [ann, bob, carl] = team.members
 
 const join = (...members: Member[]) => Promise.all(members.map((member) => member.join(team.room)))
 
@@ -53,11 +39,11 @@ test('two members hear and see each other, also after a change of devices and a 
   await window!.getByLabel('Select your microphone').selectOption({ label: 'Fake Audio Input 2' })
   await ann.click('Turn on camera')
   await expectPerceived(bob, [], ['Ann'])
-  await window!.getByLabel('Select your camera').selectOption({ label: 'fake_device_1' })
+  await window!.getByLabel('Select your camera').selectOption({ label: 'fake_device_2' })
   await ann.click('Unmute')
   await expectPerceived(bob, ['Ann'], ['Ann'])
   const inUse = () => window!.evaluate(() => media.inUse().sort())
-  await expect.poll(inUse, patience).toEqual(['Fake Audio Input 2', 'fake_device_1', 'graph at 16000 Hz'])
+  await expect.poll(inUse, patience).toEqual(['Fake Audio Input 2', 'fake_device_2', 'graph at 16000 Hz'])
 
   await leave(bob)
   await Promise.all([expectPerceived(ann, []), expectInRecord(team, ['Ann'])])

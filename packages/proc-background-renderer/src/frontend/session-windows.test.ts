@@ -79,15 +79,18 @@ test("in a session, a dialog opens on the session's display and not on the hidde
   expect(desktop.find('email-invite-dialog').options.bounds!.x).toBe(400)
 })
 
-test.each([true, false])('the transcription notice waits for the sharing dialog; session goes on: %s', async (goesOn) => {
-  const scope = new Scope()
-  session.scope.mockReturnValue(scope)
-  const opening = frontend.dialogs.open('window-sharing-dialog')
-  const notice = frontend.controller.openTranscriptionStartedDialog('auto')
-  await vi.advanceTimersByTimeAsync(1000)
-  expect(kinds()).toEqual(['settings', 'window-sharing-dialog'])
-  if (!goesOn) scope.end()
-  desktop.closeWindow((await opening).ids.bwId)
-  await notice
-  expect(desktop.kinds.includes('auto-transcript-dialog')).toBe(goesOn)
-})
+test.each([true, false])(
+  'the transcription notice waits for the sharing dialog; session goes on: %s',
+  async (goesOn) => {
+    const scope = new Scope()
+    session.scope.mockReturnValue(scope)
+    const opening = frontend.dialogs.open('window-sharing-dialog')
+    const notice = frontend.controller.openTranscriptionStartedDialog('auto')
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(kinds()).toEqual(['settings', 'window-sharing-dialog'])
+    if (!goesOn) scope.end()
+    desktop.closeWindow((await opening).ids.bwId)
+    await notice
+    expect(desktop.kinds.includes('auto-transcript-dialog')).toBe(goesOn)
+  },
+)

@@ -82,9 +82,9 @@ test('a channel that never opens is dropped and tried five times; one that opens
   const { receive } = meetBob()
   const talkFor = (seconds: number) => {
     for (let second = 0; second < seconds; second++) {
- vi.advanceTimersByTime(1000)
- receive(out)
-}
+      vi.advanceTimersByTime(1000)
+      receive(out)
+    }
   }
   talkFor(20)
   expect(connections).toHaveLength(2)

@@ -41,6 +41,8 @@ test("another user's rating and logs never go out under the last user's name", a
   await feedback.submitLogToTolvane()
   signedInUid.mockReturnValue('bob')
   await Promise.all([feedback.sendFeedback(1, '', ''), feedback.submitLogToTolvane()])
-  expect(logIntake.sendLogsFromLogFiles.mock.calls).toEqual([[{ userFeedback: true, orvelleId: 'kitchen', uid: 'ann' }]])
+  expect(logIntake.sendLogsFromLogFiles.mock.calls).toEqual([
+    [{ userFeedback: true, orvelleId: 'kitchen', uid: 'ann' }],
+  ])
   expect(cloud.collectSessionFeedback).not.toHaveBeenCalled()
 })

@@ -153,11 +153,20 @@ test('a switch without a session leaves no half-started one behind', async () =>
 
 test('only the capture conference makes members; the window lists all, and nobody who has left', async () => {
   await app.start()
-  const listed = () => gallery.onSessionUsersChanged.mock.lastCall![0].remoteUsers.map((user) => [user.name, user.micEnabled])
-  const reports = [participant('eve', BackendRole.AV), participant('bob'), participant('bob', BackendRole.AV), participant('bob')]
+  const listed = () =>
+    gallery.onSessionUsersChanged.mock.lastCall![0].remoteUsers.map((user) => [user.name, user.micEnabled])
+  const reports = [
+    participant('eve', BackendRole.AV),
+    participant('bob'),
+    participant('bob', BackendRole.AV),
+    participant('bob'),
+  ]
   for (const report of reports) app.members.addParticipantToCall(report)
   await vi.advanceTimersByTimeAsync(0)
-  expect(listed()).toEqual([['bob in av-backend', true], ['eve in av-backend', false]])
+  expect(listed()).toEqual([
+    ['bob in av-backend', true],
+    ['eve in av-backend', false],
+  ])
   expect(app.peers.add.mock.calls).toMatchObject([[{}, { name: 'bob in capture-backend' }]])
 
   app.conferences.isAudioOn.mockReturnValueOnce(after(500, true))
@@ -171,11 +180,14 @@ test('only the capture conference makes members; the window lists all, and nobod
 test.each([
   { answerAfterMs: 0, isLeft: false, isStarted: true },
   { answerAfterMs: 500, isLeft: true, isStarted: false },
-])('a transcribed room starts its transcription unless it was left: %o', async ({ answerAfterMs, isLeft, isStarted }) => {
-  app.shouldAutoStartTranscription.mockReturnValue(after(answerAfterMs, true))
-  await app.start()
-  if (isLeft) await app.leaver.leaveSession()
-  await vi.advanceTimersByTimeAsync(500)
-  expect(app.transcription.isTranscriptionAvailable()).toBe(isStarted)
-  expect(app.conferences.startTranscription).toHaveBeenCalledTimes(Number(isStarted))
-})
+])(
+  'a transcribed room starts its transcription unless it was left: %o',
+  async ({ answerAfterMs, isLeft, isStarted }) => {
+    app.shouldAutoStartTranscription.mockReturnValue(after(answerAfterMs, true))
+    await app.start()
+    if (isLeft) await app.leaver.leaveSession()
+    await vi.advanceTimersByTimeAsync(500)
+    expect(app.transcription.isTranscriptionAvailable()).toBe(isStarted)
+    expect(app.conferences.startTranscription).toHaveBeenCalledTimes(Number(isStarted))
+  },
+)
