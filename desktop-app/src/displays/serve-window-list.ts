@@ -48,19 +48,21 @@ async function openWindowList(scope: Scope, onChange: () => void): Promise<Windo
 
 function toWindowData(window: ListedWindow, order: number): NativeWindowData {
   const { id, kind, pid, title, parent } = window
+  const isOwn = pid === process.pid
   const shareBox = shareBoxOf(window)
   return {
     id,
     ...toWindowRecord(shareBox?.region ?? window.bounds),
     order,
     pid,
-    owner: window.executable,
+    // Viewers name a window after its executable, and ours is Node's.
+    owner: isOwn ? 'Orvelle' : window.executable,
     title,
     // A paused share box counts as a minimized window does: its picture stands still and it takes no input.
     visible: window.isVisible && !shareBox?.isPaused,
     fullscreen: window.isFullscreen,
     mainWindow: kind === 'ordinary' && !parent,
-    orvelle: pid === process.pid,
+    orvelle: isOwn,
     ...(kind === 'popup' && { level: POPUP_WINDOW_LEVEL }),
     ...(parent && { parent }),
     ...(shareBox && { mainShareBox: true }),
