@@ -4,6 +4,8 @@ import { expectErrors, takeUnexpectedErrors } from './logged-errors.ts'
 afterEach(() => {
   // Every session opens the chat window, whose page doesn't exist yet.
   expectErrors(/Error initializing chat window.*ERR_HTTP_RESPONSE_CODE_FAILURE/)
+  // The window list is late on a busy machine, and the last one is used meanwhile.
+  expectErrors('getWindowVisibleData took longer')
   const errors = takeUnexpectedErrors()
   if (errors.length > 0) throw new Error(`Errors were logged that no expectErrors() names:\n${errors.join('\n')}`)
 })
