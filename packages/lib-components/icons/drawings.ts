@@ -74,7 +74,6 @@ export const drawings = {
   Checkmark: { size: [16, 16], shapes: [line('M2.75 8.5 6.25 12l7-7.5')] },
   CloseIcon: { size: [14, 14], color: 'var(--cross)', shapes: [line('M3 3l8 8M11 3l-8 8')] },
   CursorIcon: { size: [16, 16], shapes: [line(pointer)], active: { shapes: [soft(pointer)] } },
-  Collapse: { size: [16, 16], shapes: [line('M14 2 9.5 6.5M9.5 2.5v4h4M2 14l4.5-4.5M2.5 9.5h4v4')] },
   DefaultUserAvatar: {
     size: [13, 14],
     shapes: [line(circle(6.5, 3.75, 2.75)), line('M1 13v-.75A3.25 3.25 0 0 1 4.25 9h4.5A3.25 3.25 0 0 1 12 12.25V13')],
@@ -110,7 +109,6 @@ export const drawings = {
     color: white,
     shapes: [line('M6.25 2.25h-2a2 2 0 0 0-2 2v7.5a2 2 0 0 0 2 2h2M6.5 8h7.25M10.75 5l3 3-3 3')],
   },
-  Expand: { size: [16, 16], shapes: [line('M9.5 6.5 14 2M10 2h4v4M6.5 9.5 2 14M2 10v4h4')] },
   Eye: { size: [16, 16], shapes: eye },
   Following: { size: [16, 16], shapes: [line(circle(6, 4.75, 2.5)), line(`${person}M10.75 7l1.5 1.5L15 5.5`)] },
   GoodCallQuality: qualityBars(2),

@@ -1,4 +1,5 @@
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
+import '@orvelle/lib-design/transparent-page.css'
 import RemoteControlNotification from './RemoteControlNotification.vue'
 
 startPage(RemoteControlNotification, { crashReporting: 'reduced', heapAlertName: 'Remote Control Notification' })
