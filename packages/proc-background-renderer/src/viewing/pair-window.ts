@@ -7,6 +7,7 @@ import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { whenClosed } from '../frontend/when-closed.ts'
 
 const logger = rootLogger.namespace('shared-window')
@@ -39,6 +40,8 @@ export class PairWindow extends DelegatingEventEmitter<PairWindowEvents> {
   static async adopt(scope: Scope, creating: Promise<WindowIds>, zoomFactor: number): Promise<PairWindow> {
     const ids = await scope.wait(creating, ({ bwId }) => void windows.close(bwId))
     void whenClosed(ids.bwId).then(() => scope.end())
+    // A crashed page leaves its window behind; the member's next update opens a new one.
+    scope.add(ownTransport().whenGone(ids.wcId, () => scope.end()))
     const window = new PairWindow(scope, ids, await readNativeId(scope, ids.bwId), zoomFactor)
     await scope.wait(window.readBounds())
     return window

@@ -64,8 +64,7 @@ export class SurfaceInput {
     this.#handle('onmouseup', (input) => this.#onMouseUp(input))
     this.#handle('onmousemove', (input) => this.#onMouseMove(input))
     this.#handle('onmousewheel', (input) => this.#onMouseWheel(input))
-    // The pointer is sampled too rarely for a quick click after it has entered.
-    this.#handle('onmouseenter', () => (context.surfaces.pointedAt = surface.canonicalId))
+    this.#handle('onmouseenter', () => this.#notePointer())
     this.#handle('onmouseout', () => this.#onMouseOut())
     this.#handle('onkeydown', (input) => this.#isControlling && this.#keys.press(input))
     this.#handle('onkeyup', (input) => this.#isControlling && this.#keys.release(input))
@@ -92,6 +91,11 @@ export class SurfaceInput {
     return surfaceType === SurfaceType.DISPLAY || this.#context.surfaces.pointedAt === canonicalId
   }
 
+  /** The pointer is sampled too rarely for a click that follows a move at once. */
+  #notePointer(): void {
+    this.#context.surfaces.pointedAt = this.#surface.canonicalId
+  }
+
   #onMouseDown(input: ButtonInput): void {
     if (!this.#isPointedAt) return
     if (this.#isControlling) this.#pointer.press(input)
@@ -104,7 +108,8 @@ export class SurfaceInput {
   }
 
   #onMouseMove(input: MoveInput): void {
-    if (!this.#window.isFocused || !this.#isPointedAt) return
+    this.#notePointer()
+    if (!this.#window.isFocused) return
     if (this.#isControlling) this.#pointer.move(input)
     else if (this.#surface.mode === WindowMode.DRAW) this.#continueStroke(input.position)
   }
