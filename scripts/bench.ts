@@ -19,6 +19,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   conference: async () => (await import('@orvelle/e2e/bench/conference.ts')).benchConference(),
   session: async () => (await import('@orvelle/e2e/bench/session.ts')).benchSession(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
+  menu: async () => (await import('@orvelle/e2e/bench/menu.ts')).benchMenu(),
 }
 
 const names = process.argv.slice(2).filter((word) => !word.startsWith('--'))
