@@ -52,15 +52,6 @@ function atMenu(desk: Desk) {
       const dialog = await application.page('email-invite-dialog')
       await Promise.all([dialog.waitForEvent('close'), input.click(dialog.getByLabel('Close'))])
     },
-    /** Answers the message box that shows the text. */
-    async answerBox(text: string, answer = 'OK') {
-      const box = await vi.waitUntil(async () => {
-        const boxes = page.context().pages().map((page) => page.getByRole('alertdialog').filter({ hasText: text }))
-        for (const box of boxes) if (await box.count().catch(() => 0)) return box
-        return undefined
-      }, 30_000)
-      await Promise.all([box.page().waitForEvent('close'), input.click(button(answer, box))])
-    },
     async isInSessionWith(name: string) {
       await (await application.page('gallery')).locator(`.video-cell[aria-label="${name}"]`).waitFor()
     },
@@ -96,12 +87,12 @@ test(
     await ann.lists('Kitchen')
 
     // A failed creation keeps the name, and two submits at once make one room.
-    expectErrors('Cannot create Orvelle', 'Cannot delete Orvelle', /Failed to fetch/)
+    expectErrors('Cannot create Orvelle', 'Cannot delete Orvelle')
     let reconnect = await cutOffCloud(ann)
     await ann.click('Add a Orvelle')
     await ann.click('New Orvelle')
     await ann.submit(nameField, 'Design Review')
-    await ann.answerBox('Cannot create Orvelle')
+    await ann.input.dismiss('Cannot create Orvelle')
     await reconnect()
     await mainMenu.locator(`#${CREATE_SHEET_SUBMIT_BUTTON_ID}`).evaluate((button: HTMLElement) => {
       button.click()
@@ -123,7 +114,7 @@ test(
     reconnect = await cutOffCloud(ann)
     await ann.choose('Design Review', 'Leave')
     await ann.click('Leave')
-    await ann.answerBox('Cannot delete Orvelle')
+    await ann.input.dismiss('Cannot delete Orvelle')
     await ann.lists('Kitchen', 'Design Review')
     await reconnect()
 
@@ -185,7 +176,7 @@ test(
 
     expectErrors('Cannot apply invite url', "Invite to this Orvelle can't be opened", 'Could not invite user')
     await bob.openLink('orvelle://invite/Kitchen/expired')
-    await bob.answerBox("Invite to this Orvelle can't be opened (yet)")
+    await bob.input.dismiss("Invite to this Orvelle can't be opened")
     await bob.click('Join a Orvelle')
     const linkField = bob.mainMenu.locator(`#${JOIN_SHEET_INPUT_ID}`)
     await bob.submit(linkField, `${link}x`)
@@ -207,7 +198,7 @@ test(
     await ann.shows('Only valid emails are allowed.')
     const reconnect = await cutOffCloud(ann)
     await ann.submit(addressField, addressOf('Carol'))
-    await ann.answerBox('Could not invite user')
+    await ann.input.dismiss('Could not invite user')
     await reconnect()
     await ann.click('Send Invite')
     await expect.poll(() => office.cloud.mailsTo(addressOf('Carol'))).toHaveLength(1)

@@ -51,7 +51,12 @@ export async function callCloudFunction(name: CloudFunction, options: CallOption
     }
   }
   logger.debug(`[firebase] ${method} ${name}`, figures)
-  return fetch(`${functionsAddress()}/${name}?${query.toString()}`, { method, headers, body })
+  try {
+    return await fetch(`${functionsAddress()}/${name}?${query.toString()}`, { method, headers, body })
+  } catch (cause) {
+    // Error boxes show this message, and the browser's own means little to a user.
+    throw new Error("We're unable to reach the Orvelle server. Please try again.", { cause })
+  }
 }
 
 /** Calls as the signed-in user, who must be the given one. */
