@@ -5,7 +5,9 @@ import {
   JOIN_SHEET_INPUT_ID,
   LEAVE_ID,
 } from '@orvelle/lib-components/element-ids.ts'
+import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
+import { noop } from 'es-toolkit'
 import type { Locator } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { addressOf, type Desk, openOffice } from './fixtures/office.ts'
@@ -140,8 +142,9 @@ test(
     await expect.poll(() => border().getAttribute('aria-valuenow')).toBe('67')
 
     // The window manager's close request quits, like the window's own button.
+    mainMenu.on('dialog', noop) // Otherwise Playwright answers the browser's question before the shell can.
     await input.press('alt+F4')
-    expect(await ann.application.ended).toBe(0)
+    expect(await withTimeout(ann.application.ended, 30_000)).toBe(0)
     ann = atMenu(await ann.restart())
     await ann.lists('Lounge')
     expect(await ann.room('Lounge').innerText()).toContain('😀')
