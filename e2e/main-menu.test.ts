@@ -57,6 +57,9 @@ function atMenu(desk: Desk) {
     async isInSessionWith(name: string) {
       await (await application.page('gallery')).locator(`.video-cell[aria-label="${name}"]`).waitFor()
     },
+    async isAlone() {
+      await (await application.page('gallery')).locator('.video-cell.remote').waitFor({ state: 'detached' })
+    },
     async leaveSession() {
       const window = await application.page('gallery')
       await Promise.all([window.waitForEvent('close'), input.click(window.locator(`#${LEAVE_ID}`))])
@@ -137,9 +140,10 @@ test(
     await expect.poll(stored).toMatchObject([{ name: 'Lounge' }])
 
     const border = () => ann.mainMenu.getByRole('separator')
-    await input.click(border())
-    await input.press('Up', 'Up')
-    await expect.poll(() => border().getAttribute('aria-valuenow')).toBe('67')
+    await border().dragTo(mainMenu.getByText('Recent Orvelles'))
+    expect(await border().getAttribute('aria-valuenow')).toBe('18')
+    await input.press('Down', 'Down')
+    await expect.poll(() => border().getAttribute('aria-valuenow')).toBe('27')
 
     // The window manager's close request quits, like the window's own button.
     mainMenu.on('dialog', noop) // Otherwise Playwright answers the browser's question before the shell can.
@@ -149,10 +153,10 @@ test(
     await ann.lists('Lounge')
     expect(await ann.room('Lounge').innerText()).toContain('😀')
     expect(await ann.button('Unfavorite').count()).toBe(1)
-    expect(await border().getAttribute('aria-valuenow')).toBe('67')
+    expect(await border().getAttribute('aria-valuenow')).toBe('27')
 
     await ann.mainMenu.evaluate((key) => localStorage.setItem(key, '{"settings":'), LocalStorageKey.MAIN_MENU)
-    await ann.mainMenu.reload()
+    await Promise.all([ann.mainMenu.waitForEvent('load'), ann.mainMenu.evaluate(() => location.reload())])
     await ann.lists('Lounge')
     expect(await border().getAttribute('aria-valuenow')).toBe('75')
   },
@@ -190,7 +194,9 @@ test(
     await ann.room("Ann's Kitchen").getByRole('img', { name: 'Bob' }).waitFor({ state: 'attached' })
     await ann.input.click(ann.room("Ann's Kitchen"))
     await ann.isInSessionWith('Bob')
-    await Promise.all([ann.leaveSession(), bob.leaveSession()])
+    await ann.leaveSession()
+    await bob.isAlone()
+    await bob.leaveSession()
     await ann.shows('How was your session?')
     await ann.click('Dismiss')
 
@@ -242,7 +248,9 @@ test(
     await ann.input.click(ann.room("Ann's Kitchen"))
     await ann.click('Yes')
     await bob.room("Ann's Kitchen").getByRole('img', { name: 'Ann' }).waitFor({ state: 'attached' })
-    await Promise.all([ann.leaveSession(), bob.leaveSession()])
+    await ann.leaveSession()
+    await bob.isAlone()
+    await bob.leaveSession()
 
     await bob.click('Profile menu')
     await bob.input.click(bob.mainMenu.getByRole('menuitem', { name: 'Quit' }))

@@ -1,5 +1,6 @@
 import { analyticsClient } from '@orvelle/lib-ipc/contracts/analytics.ts'
 import { appUpdater } from '@orvelle/lib-ipc/contracts/app-updater.ts'
+import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
@@ -35,6 +36,7 @@ export const native = createProxy(orvelleNative)
 export const shell = createProxy(desktopShellService)
 export const system = createProxy(systemPreferencesService)
 export const updater = createProxy(appUpdater)
+export const windows = createProxy(browserWindowOrvelle)
 export const ownWindow = new ReflexiveWindowClient()
 
 export const logger = rootLogger.namespace('settings-store')
