@@ -125,6 +125,21 @@ export const mediaAdaptations: Record<string, Edit[]> = {
         for (const callback of callbacks) callback(new Error('The queue has been cleared'));`,
     },
   ],
+  // An inactive direction removes the sources, and a return to the bridge would be silent until they are negotiated again.
+  'speech over the bridge is paused during a direct call, and stays negotiated': [
+    {
+      file: encodings,
+      find: '        this.setMediaTransferActive(MediaType.AUDIO, active);',
+      replace: `        this.setMediaTransferActive(MediaType.AUDIO, true);
+        for (const sender of this.pc.peerconnection.getSenders()) {
+            if (sender.track?.kind !== MediaType.AUDIO) continue;
+            const parameters = sender.getParameters();
+            if (!parameters.encodings?.length) continue;
+            for (const encoding of parameters.encodings) encoding.active = active;
+            sender.setParameters(parameters).catch(error => logger.error('Failed to pause or resume audio', error));
+        }`,
+    },
+  ],
   'the configured bitrates govern the encodings of every codec': [
     {
       file: session,

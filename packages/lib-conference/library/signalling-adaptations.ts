@@ -65,6 +65,17 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       find: 'throw new Error(`getPeerMediaInfo - no presence stored for: ${owner}`);',
       replace: 'return undefined;',
     },
+    {
+      file: conference,
+      find: 'logger.error(`No participant found for id: ${id}`);',
+      replace: 'logger.info(`No participant found for id: ${id}`);',
+    },
+    {
+      // The direct session with that member ends at the same moment and drops its tasks.
+      file: 'modules/xmpp/JingleSessionPC.js',
+      find: 'logger.error(`${this} removeRemoteStreamsOnLeave error:`, error);',
+      replace: "logger[this.isP2P ? 'info' : 'error'](`${this} removeRemoteStreamsOnLeave error:`, error);",
+    },
   ],
   'tracks go with their member, though not every engine reports it': [
     {
