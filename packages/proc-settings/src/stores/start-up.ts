@@ -42,7 +42,8 @@ export const useStartUp = defineStore('start-up', {
         throw error
       }
       const elapsedMs = performance.now() - startedAt
-      if (useAccount().startupInProgress && elapsedMs > fastStartMs) await delay(splashHoldMs - elapsedMs)
+      const isHeld = useAccount().startupInProgress && elapsedMs > fastStartMs && elapsedMs < splashHoldMs
+      if (isHeld) await delay(splashHoldMs - elapsedMs)
       await handOver()
     },
   },

@@ -97,7 +97,10 @@ function onPresence({ friends = {}, activeOrvelles = {}, calls }: UserPresenceRe
   inBackground(useCalls().onIncomingCallsUpdated(calls?.incoming ?? []), 'Failed to follow the incoming calls')
 }
 
-/** Resolves with the first list. That one hands the stored times of use to the collection; later ones copy them back. */
+/**
+ * Resolves with the first list or the scope's end. The first list hands the stored times of use to the collection;
+ * later ones copy them back.
+ */
 function followRooms(scope: Scope): Promise<void> {
   const { localAppSettings } = usePreferences()
   const saveUseTimes = async () => {
@@ -105,6 +108,7 @@ function followRooms(scope: Scope): Promise<void> {
   }
   let isFirst = true
   return new Promise((resolve) => {
+    scope.add(resolve)
     listen(scope, roomsChannel, (entries: RoomEntry[]) => {
       logger.info(`[settings] got new orvelles ${entries.length} (${new Date().toISOString()})`)
       if (isFirst) {
