@@ -175,7 +175,12 @@ test('a member of a room is welcomed to it, and held up by missing permissions',
   const office = await openOffice()
   let ann: Desk = await office.signedIn('Ann', { profile: { showTour: true } })
   await ann.person.do(async () => {
-    await services.mainMenu.createOrvelle({ name: 'Kitchen', joinNow: false, joinOnLaunch: false, suppressInviteDialog: true })
+    await services.mainMenu.createOrvelle({
+      name: 'Kitchen',
+      joinNow: false,
+      joinOnLaunch: false,
+      suppressInviteDialog: true,
+    })
     await services.mainMenu.updateLocalAppSettings({ hasCompletedAppOnboarding: false })
   })
 

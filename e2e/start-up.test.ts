@@ -51,7 +51,12 @@ test('the start waits for the network, and quits when none comes', async () => {
 }, 180_000)
 
 test('a start shows release notes once, survives a missing cloud, and stops at a required update', async () => {
-  expectErrors(unreachable, 'Failed to start the Main Menu', 'Could not reach Cloud Firestore', 'ERR_CONNECTION_REFUSED')
+  expectErrors(
+    unreachable,
+    'Failed to start the Main Menu',
+    'Could not reach Cloud Firestore',
+    'ERR_CONNECTION_REFUSED',
+  )
   const files = {
     'min-version-windows.txt': '1.0.0',
     [`${ORVELLE_VERSION}.md`]: '# News\n[More](https://example.com/more) or [a program](//host/a.exe)',

@@ -80,6 +80,7 @@ export async function startServices() {
   screens.on('display-changed', () => setTimeout(followDisplayScale, displayScaleSettleMs))
 
   const menuState = new MenuState(screens)
+  app.once('before-quit', () => menuState.stop())
   void orLog('app-menu', 'Failed to install app menu', () => registerProxy(menuServiceIpc, new AppMenu(menuState)))
   void orLog('menu-bar', 'Failed to install on menu bar', () => installTray(menuState))
   return { captureConference, netLogger, windowCreationService: creation }

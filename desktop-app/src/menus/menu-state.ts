@@ -20,12 +20,17 @@ const roomsChannel = 'firebase-orvelles-for-menubar'
 export class MenuState extends EventEmitter<{ changed: [facts: MenuFacts] }> {
   facts: MenuFacts = { isLoggedIn: false, isInSession: false, recentOrvelles: [], displays: [], currentDisplay: null }
   readonly #feeds = new Map<string, End>()
+  /** Nothing tells when a window registers its name. */
+  readonly #timer = setInterval(() => void this.#lookAround(), intervalMs)
 
   constructor(screens: ScreenService) {
     super()
     screens.on('display-changed', (currentDisplay, displays) => this.#change({ currentDisplay, displays }))
-    // Nothing tells when a window registers its name.
-    setInterval(() => void this.#lookAround(), intervalMs)
+  }
+
+  /** For the quit, during which the registry still names windows that have closed. */
+  stop(): void {
+    clearInterval(this.#timer)
   }
 
   #change(facts: Partial<MenuFacts>): void {

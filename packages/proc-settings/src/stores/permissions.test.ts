@@ -14,7 +14,9 @@ beforeEach(() => {
 })
 
 const setMicrophone = (status: 'granted' | 'denied' | 'not-determined') =>
-  vi.mocked(system.getMediaAccessStatus).mockImplementation(async (kind) => (kind === 'microphone' ? status : 'granted'))
+  vi
+    .mocked(system.getMediaAccessStatus)
+    .mockImplementation(async (kind) => (kind === 'microphone' ? status : 'granted'))
 
 test('the system is asked while it still prompts; opened settings never count as granted', async () => {
   vi.useFakeTimers()
