@@ -85,6 +85,7 @@ async function run({ folder, port }: CloudOptions): Promise<void> {
 async function serve(announce: () => void, outboxAddress: string): Promise<void> {
   const { cloud, connections, close } = await startCloud(options)
   cloud.documents.watch('mail', (changes) => {
+    if (options.smtp) return
     for (const { before, after } of changes) if (after && !before) console.log(`A new mail is in ${outboxAddress}`)
   })
   announce()
