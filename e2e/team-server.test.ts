@@ -15,7 +15,15 @@ test("two people sign up, meet and share a window through their team's server", 
   await expectPerceived(ann, ['Bob'])
   await expectPerceived(bob, ['Ann'])
 
-  const terminal = await startProgram(ann, 'Shell', ['xterm', '-T', 'Shell', '-bg', `#${blue.toString(16)}`, '-e', 'cat'])
+  const terminal = await startProgram(ann, 'Shell', [
+    'xterm',
+    '-T',
+    'Shell',
+    '-bg',
+    `#${blue.toString(16)}`,
+    '-e',
+    'cat',
+  ])
   await shareWindows(ann, terminal.id)
   const window = await PairWindow.find(bob, 'Ann - Xterm')
   await expect.poll(async () => colourDistance(await window.colourAt(0.3, 0.6), blue), patience).toBeLessThan(12)

@@ -50,7 +50,9 @@ function passUpgrade(socket: Duplex, head: Buffer, inner: ClientRequest): void {
     socket.write(`HTTP/1.1 101 Switching Protocols\r\n${lines.join('')}\r\n`)
     socket.write(serviceHead)
     service.setNoDelay().write(head)
-    pipeline(socket, service, socket, ignoreDisconnect)
+    service.on('error', ignoreDisconnect).once('close', () => socket.end())
+    socket.once('close', () => service.destroy())
+    socket.pipe(service).pipe(socket)
   })
   inner.end()
 }
