@@ -57,4 +57,11 @@ export const sessionSwitcher = ({
 })
 
 /** The limit ends the wait for the reply, not the leave. */
-const askToLeave = async (session: Session) => withTimeout(session.window.leave(), leaveReplyLimitMs)
+async function askToLeave(session: Session): Promise<void> {
+  try {
+    await withTimeout(session.window.leave(), leaveReplyLimitMs)
+  } catch (error) {
+    // A window that has left may close before it replies.
+    if (!session.scope.hasEnded) throw error
+  }
+}
