@@ -6,6 +6,7 @@ import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { Application } from './application.ts'
 import { bundleForPage } from './fixtures/bundle-for-page.ts'
+import { Person } from './fixtures/services/person.ts'
 import { Hands } from './fixtures/shell/hands.ts'
 import { expectErrors } from './logged-errors.ts'
 
@@ -75,7 +76,10 @@ test('a second start hands its link to the first, also before that one is ready,
     expect(await second.ended).toBe(0)
     await first.logged(isStarted)
   }
-  await first.logged('customUrl="orvelle://invite/host/room/early"')
+  // Nobody is signed in, so the Main Menu keeps the invitation for later.
+  const person = await Person.at(first)
+  const pendingLinks = async () => (await person.do(() => services.mainMenu.getLocalAppSettings())).pendingAppURLs
+  await expect.poll(pendingLinks).toEqual(['orvelle://invite/host/room/early'])
   await first.logged('customUrl="orvelle://auth"')
   expect(await first.log()).not.toContain('secret-token')
 })
@@ -144,11 +148,16 @@ test('displays that come, go and change during use are followed', async () => {
   const application = await startApplication()
   await application.logged(isStarted)
   const monitors = (...words: string[]) => spawnSync('xrandr', ['-d', screen.display, ...words])
+  const mainMenu = await application.page('settings')
+  const centre = () => mainMenu.evaluate(() => screenX + outerWidth / 2)
+  await expect.poll(centre).toBe(800)
   monitors('--setmonitor', 'left', '800/200x900/225+0+0', 'screen')
+  await expect.poll(centre).toBe(400)
   monitors('--setmonitor', 'right', '800/200x900/225+800+0', 'none')
   await application.logged('Display added')
+  monitors('--setmonitor', 'left', '600/150x900/225+0+0', 'screen')
   monitors('--delmonitor', 'right')
-  await application.logged('Display removed')
+  await expect.poll(centre).toBe(300)
   monitors('--delmonitor', 'left')
   await quit(application)
   expect(await application.ended).toBe(0)

@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest'
+import { findProcesses } from './application.ts'
+import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
+import type { Member } from './fixtures/meeting/member.ts'
+import { sharedTeam } from './fixtures/meeting/shared-team.ts'
+import { expectErrors } from './logged-errors.ts'
+
+/** The client library and the conferences each report a connection that breaks, in many ways. */
+const brokenConnection = [/\[orvelle\.(av|capture)-backend/, 'CONNECTION_DISCONNECT', 'unable to reach the Orvelle server']
+
+const team = await sharedTeam(['Ann', 'Bob'])
+const [ann, bob] = team.members
+
+/** Each story begins with it, which also shows that the one before has left a working Main Menu. */
+async function meet(): Promise<void> {
+  await Promise.all([ann.join(team.room), bob.join(team.room)])
+  await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann']), expectInRecord(team, ['Ann', 'Bob'])])
+}
+
+async function expectAllBack(): Promise<void> {
+  await Promise.all(team.members.map(expectBackInMainMenu))
+  await expectInRecord(team, [])
+}
+
+/** Waits for the box that says that the server can't be reached, and confirms it. */
+async function confirmErrorBox({ input }: Member): Promise<void> {
+  const isShown = async () => (await input.shownWindows()).includes("We're unable to reach the Orvelle server")
+  await expect.poll(isShown, patience).toBe(true)
+  await input.press('Return')
+  await expect.poll(isShown, patience).toBe(false)
+}
+
+/** Sends the signal to the server on that port, and to those that wait to take over from it. */
+function signalServer(port: number, signal: NodeJS.Signals): void {
+  for (const server of findProcesses(`--port=${port}`)) process.kill(parseInt(server), signal)
+}
+
+/** Clicks the room and waits until the join has logged that step. */
+async function joinUntil(member: Member, step: string): Promise<void> {
+  const times = (await member.application.log('renderer.log')).split(step).length
+  await member.entryOf(team.room).click()
+  await member.application.logged(step, times, 'renderer.log')
+}
+
+test('a double click starts one session, and a leave during the join ends it', async () => {
+  await ann.entryOf(team.room).dblclick()
+  await expectInRecord(team, ['Ann'])
+  await ann.leave()
+  await expectAllBack()
+
+  await joinUntil(ann, 'START: GET_VIDEO_SERVER_CONFIG')
+  await ann.person.do(() => void services.sessionWindow().leave())
+  await expectAllBack()
+}, 300_000)
+
+test('a session window that crashes takes its session along, also at any point of the join', async () => {
+  expectErrors('RENDERER_CRASHED', 'ABORTED')
+  for (const step of ['START: GET_VIDEO_SERVER_CONFIG', 'open jitisi facade', 'Got both jids']) {
+    await joinUntil(ann, step)
+    await ann.application.crash('gallery')
+    await expectAllBack()
+  }
+
+  await meet()
+  await ann.click('Turn on camera')
+  await ann.application.crash('gallery')
+  await expectBackInMainMenu(ann)
+  await Promise.all([expectPerceived(bob, []), expectInRecord(team, ['Bob'])])
+  await bob.leave()
+  await expectAllBack()
+}, 300_000)
+
+test('a member whose machine stands still for a moment stays, and after a while is gone', async () => {
+  expectErrors(...brokenConnection, 'getWindowVisibleData took longer')
+  await meet()
+  bob.signal('SIGSTOP')
+  await expectPerceived(ann, [])
+  bob.signal('SIGCONT')
+  await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann'])])
+
+  bob.signal('SIGSTOP')
+  const tiles = (await ann.sessionWindow()).locator('.video-cell')
+  await expect.poll(() => tiles.count(), patience).toBe(1).finally(() => bob.signal('SIGCONT'))
+  await expectBackInMainMenu(bob)
+  await confirmErrorBox(bob)
+  await ann.leave()
+  await expectAllBack()
+}, 300_000)
+
+test('a lost conference server ends the session', async () => {
+  expectErrors(...brokenConnection)
+  await meet()
+  signalServer(team.office.conferencePort, 'SIGKILL')
+  await expectAllBack()
+  await Promise.all(team.members.map(confirmErrorBox))
+}, 300_000)
+
+test('without the cloud a call goes on and can be left, and who stays is back in the record afterwards', async () => {
+  expectErrors('cleanupOrvelleSession failed')
+  await meet()
+  signalServer(team.office.cloudPort, 'SIGSTOP')
+  try {
+    await expectPerceived(ann, ['Bob'])
+    await bob.leave()
+    await expectBackInMainMenu(bob)
+  } finally {
+    signalServer(team.office.cloudPort, 'SIGKILL') // The applications start it again.
+  }
+  await expectInRecord(team, ['Ann'])
+  await ann.leave()
+  await expectAllBack()
+}, 300_000)
+
+test('a teammate who is killed vanishes from the call and from the record', async () => {
+  await meet()
+  await bob.application.kill()
+  const tiles = (await ann.sessionWindow()).locator('.video-cell')
+  await Promise.all([expect.poll(() => tiles.count(), patience).toBe(1), expectInRecord(team, ['Ann'])])
+  expect(await ann.person.do(() => services.peers.sendPings())).toEqual([])
+  await ann.leave()
+  await expectBackInMainMenu(ann)
+  await expectInRecord(team, [])
+}, 300_000)
