@@ -99,7 +99,9 @@ export class Application {
 
   /** Starts it for several tests, which end it themselves. */
   static async launch(options: StartOptions & { folder: string }): Promise<Application> {
-    await rm(path.join(options.folder, enginePortFile), { force: true }) // The last run may have left it.
+    // The last run may have left the file. One that is still running needs it.
+    const isRunning = findProcesses(`--user-data-dir=${options.folder}/`).length > 0
+    if (!isRunning) await rm(path.join(options.folder, enginePortFile), { force: true })
     return new Application(options)
   }
 

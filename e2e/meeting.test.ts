@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { asBlinkColour, blinkColours, shareBlinkingWindow } from './fixtures/meeting/blinking-window.ts'
 import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
+import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { sharedTeam } from './fixtures/meeting/shared-team.ts'
 
 const team = await sharedTeam(['Ann', 'Bob', 'Carl'])
@@ -11,6 +13,14 @@ const join = (...members: Member[]) => Promise.all(members.map((member) => membe
 async function leave(...members: Member[]): Promise<void> {
   await Promise.all(members.map((member) => member.leave()))
   await Promise.all(members.map(expectBackInMainMenu))
+}
+
+const findAnnsWindow = (viewer: Member) => PairWindow.find(viewer, 'Ann - Xterm')
+
+async function expectLive(window: PairWindow): Promise<void> {
+  for (const colour of blinkColours) {
+    await expect.poll(() => window.colourAt(0.5, 0.5).then(asBlinkColour), patience).toBe(colour)
+  }
 }
 
 /** Whether both conferences run without the bridge. */
@@ -24,7 +34,7 @@ async function isDirect({ application }: Member): Promise<boolean> {
   )
 }
 
-test('two members hear and see each other, also after a change of devices and a rejoin', async () => {
+test('two members hear, see and show each other, also after a change of devices and a rejoin', async () => {
   await ann.person.do(() => services.mainMenu.updateLocalAppSettings({ useNoiseReduction: true }))
   const [window] = await join(ann, bob)
   await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann'])])
@@ -33,6 +43,9 @@ test('two members hear and see each other, also after a change of devices and a 
     [ann, bob].map(({ person }) => person.do(() => services.session.getSessionStartTime())),
   )
   expect([annsStart, bobsStart]).toEqual([expect.any(Date), annsStart])
+
+  const shared = await shareBlinkingWindow(ann)
+  await expectLive(await findAnnsWindow(bob))
 
   await ann.click('Mute')
   await expectPerceived(bob, [])
@@ -49,17 +62,22 @@ test('two members hear and see each other, also after a change of devices and a 
   await Promise.all([expectPerceived(ann, []), expectInRecord(team, ['Ann'])])
   await join(bob)
   await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann'], ['Ann'])])
+  await expectLive(await findAnnsWindow(bob))
 
   // The leave itself turns the devices off, not only the closing of the window.
   await ann.person.do(() => services.session.leaveSession())
   await expect.poll(inUse, patience).toEqual([])
   await leave(ann, bob)
   await expectInRecord(team, [])
+  shared.end()
 }, 300_000)
 
 test('a third member comes, exchanges messages with both, and moves on to another room', async () => {
   await join(ann, bob)
   await ann.click('Turn on camera')
+  await shareBlinkingWindow(ann)
+  // The same window must last through every switch between the bridge and a direct call.
+  const bobsWindow = await findAnnsWindow(bob)
   await expectPerceived(bob, ['Ann'], ['Ann'])
   await expect.poll(() => isDirect(bob), patience).toBe(true)
 
@@ -68,6 +86,8 @@ test('a third member comes, exchanges messages with both, and moves on to anothe
     expectPerceived(ann, ['Bob', 'Carl']),
     expectPerceived(bob, ['Ann', 'Carl'], ['Ann']),
     expectPerceived(carl, ['Ann', 'Bob'], ['Ann']),
+    expectLive(bobsWindow),
+    findAnnsWindow(carl).then(expectLive),
   ])
   expect(await isDirect(bob)).toBe(false)
   await Promise.all([carl.hasDirectChannelTo(ann), carl.hasDirectChannelTo(bob)])
@@ -80,6 +100,6 @@ test('a third member comes, exchanges messages with both, and moves on to anothe
   await carl.mainMenu.getByRole('button', { name: 'Yes' }).click()
   await Promise.all([expectInRecord(team, ['Carl'], garden), expectInRecord(team, ['Ann', 'Bob'])])
   await expect.poll(() => isDirect(bob), patience).toBe(true)
-  await Promise.all([expectPerceived(bob, ['Ann'], ['Ann']), expectPerceived(carl, [])])
+  await Promise.all([expectPerceived(bob, ['Ann'], ['Ann']), expectPerceived(carl, []), expectLive(bobsWindow)])
   await leave(ann, bob, carl)
 }, 300_000)

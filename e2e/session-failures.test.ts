@@ -6,7 +6,12 @@ import { sharedTeam } from './fixtures/meeting/shared-team.ts'
 import { expectErrors } from './logged-errors.ts'
 
 /** The client library and the conferences each report a connection that breaks, in many ways. */
-const brokenConnection = [/\[orvelle\.(av|capture)-backend/, 'CONNECTION_DISCONNECT', 'unable to reach the Orvelle server']
+const brokenConnection = [
+  /\[orvelle\.(av|capture)-backend/,
+  'Failed to dispose old track',
+  'CONNECTION_DISCONNECT',
+  'unable to reach the Orvelle server',
+]
 
 const team = await sharedTeam(['Ann', 'Bob'])
 const [ann, bob] = team.members
@@ -14,7 +19,11 @@ const [ann, bob] = team.members
 /** Each story begins with it, which also shows that the one before has left a working Main Menu. */
 async function meet(): Promise<void> {
   await Promise.all([ann.join(team.room), bob.join(team.room)])
-  await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann']), expectInRecord(team, ['Ann', 'Bob'])])
+  await Promise.all([
+    expectPerceived(ann, ['Bob']),
+    expectPerceived(bob, ['Ann']),
+    expectInRecord(team, ['Ann', 'Bob']),
+  ])
 }
 
 async function expectAllBack(): Promise<void> {
@@ -71,7 +80,7 @@ test('a session window that crashes takes its session along, also at any point o
 }, 300_000)
 
 test('a member whose machine stands still for a moment stays, and after a while is gone', async () => {
-  expectErrors(...brokenConnection, 'getWindowVisibleData took longer')
+  expectErrors(...brokenConnection)
   await meet()
   bob.signal('SIGSTOP')
   await expectPerceived(ann, [])
@@ -80,7 +89,10 @@ test('a member whose machine stands still for a moment stays, and after a while 
 
   bob.signal('SIGSTOP')
   const tiles = (await ann.sessionWindow()).locator('.video-cell')
-  await expect.poll(() => tiles.count(), patience).toBe(1).finally(() => bob.signal('SIGCONT'))
+  await expect
+    .poll(() => tiles.count(), patience)
+    .toBe(1)
+    .finally(() => bob.signal('SIGCONT'))
   await expectBackInMainMenu(bob)
   await confirmErrorBox(bob)
   await ann.leave()

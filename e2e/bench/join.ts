@@ -1,6 +1,9 @@
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
+import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
 import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import type { Page } from 'playwright-core'
+import { colourAt } from '../fixtures/capture/coloured-window.ts'
+import { asBlinkColour, shareBlinkingWindow } from '../fixtures/meeting/blinking-window.ts'
 import type { Member } from '../fixtures/meeting/member.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
 
@@ -20,22 +23,34 @@ export async function clickRoom(member: Member, room: OrvelleRecord): Promise<{ 
   return { window, clickedAt: await click.evaluate(({ time }) => time) }
 }
 
-/** A session from the click on its room until the first pictures of another member. */
+/** A session from the click on its room until the first pictures of another member: its camera and its window. */
 export async function benchJoin(): Promise<Figure[]> {
   const { office, members, room } = await launchTeam(['Ann', 'Bob'])
   const [ann, bob] = members
   try {
     await ann.join(room)
     await ann.click('Turn on camera')
-    const [cameras, bare]: [number[], number[]] = [[], []]
+    await shareBlinkingWindow(ann)
+    const [cameras, windows, bare]: [number[], number[], number[]] = [[], [], []]
     for (let round = 0; round < roundCount; round++) {
       const { window, clickedAt } = await clickRoom(bob, room)
-      cameras.push((await window.evaluate(() => media.firstPicture()))! - clickedAt)
+      const [camera, shared] = await Promise.all([window.evaluate(() => media.firstPicture()), whenWindowIsSeen(bob)])
+      cameras.push(camera! - clickedAt)
+      windows.push(shared - clickedAt)
       bare.push(await window.evaluate(() => media.timeBareCall('video')))
       await bob.leave()
     }
-    return [medianTime("join until another's camera is seen", cameras, bare)]
+    return [
+      medianTime("join until another's camera is seen", cameras, bare),
+      medianTime("join until another's window is seen", windows, bare),
+    ]
   } finally {
     await office.close()
   }
+}
+
+/** The first pair window opens in the upper left of the screen. */
+async function whenWindowIsSeen({ display }: Member): Promise<number> {
+  await pollUntil(async () => asBlinkColour(await colourAt(display, 200, 200)), 60_000, 5)
+  return Date.now()
 }
