@@ -51,8 +51,9 @@ export async function callCloudFunction(name: CloudFunction, options: CallOption
     }
   }
   logger.debug(`[firebase] ${method} ${name}`, figures)
+  const address = `${functionsAddress()}/${name}?${query.toString()}`
   try {
-    return await fetch(`${functionsAddress()}/${name}?${query.toString()}`, { method, headers, body })
+    return await fetch(address, { method, headers, body })
   } catch (cause) {
     // Error boxes show this message, and the browser's own means little to a user.
     throw new Error("We're unable to reach the Orvelle server. Please try again.", { cause })
