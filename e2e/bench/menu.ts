@@ -66,7 +66,10 @@ async function measureSearch({ application, person, mainMenu }: Desk): Promise<F
   await application.logged('nextStage="done"', starts + 1, 'renderer.log')
   await person.do((rooms) => services.rooms.updateOrvelles(rooms), rooms)
   await roomsAreListed(mainMenu, searchedRows)
-  await person.do((record) => services.windows.sendToWebContents(services.contentsId, 'orvelle-user-presence', record), { friends })
+  await person.do(
+    (record) => services.windows.sendToWebContents(services.contentsId, 'orvelle-user-presence', record),
+    { friends },
+  )
   await mainMenu.locator('[data-user-name]').first().waitFor()
   const times = await timeKeys(mainMenu.locator(`#${ORVELLES_FILTER_INPUT_ID}`))
   if ((await mainMenu.locator('[data-user-name]').count()) !== searchedRows) throw new Error('The list was replaced')

@@ -5,7 +5,7 @@ import { RemoteConfigService } from './remote-config-service.ts'
 
 vi.mock('../firebase-app.ts', () => ({
   auth: { currentUser: { uid: 'ann', getIdToken: async () => 'token' } },
-  emulators: { functions: 5001 },
+  functionsOrigin: 'http://127.0.0.1:5001',
   firebaseProjectId: 'orvelle',
 }))
 

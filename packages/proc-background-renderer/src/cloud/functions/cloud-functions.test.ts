@@ -4,7 +4,7 @@ import { callAuthenticatedCloudFunction, callCloudFunction } from './cloud-funct
 
 vi.mock('../firebase-app.ts', () => ({
   auth: { currentUser: { uid: 'ann', getIdToken: async () => 'token' } },
-  emulators: { functions: 5001 },
+  functionsOrigin: 'http://127.0.0.1:5001',
   firebaseProjectId: 'orvelle',
 }))
 
