@@ -18,6 +18,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   rpc: async () => (await import('@orvelle/e2e/bench/rpc.ts')).benchRpc(),
   conference: async () => (await import('@orvelle/e2e/bench/conference.ts')).benchConference(),
   session: async () => (await import('@orvelle/e2e/bench/session.ts')).benchSession(),
+  control: async () => (await import('@orvelle/e2e/bench/control.ts')).benchControl(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
   menu: async () => (await import('@orvelle/e2e/bench/menu.ts')).benchMenu(),
 }

@@ -28,7 +28,9 @@ const applicationPrograms = { 'xdg-open': 'xdg-utils' }
 const displayPrograms = { Xvfb: 'xvfb', openbox: 'openbox', picom: 'picom', setpriv: 'util-linux' }
 const testPrograms = {
   xterm: 'xterm',
+  mousepad: 'mousepad',
   xdotool: 'xdotool',
+  setxkbmap: 'x11-xkb-utils',
   xev: 'x11-utils',
   xprop: 'x11-utils',
   xwininfo: 'x11-utils',
