@@ -52,14 +52,17 @@ test('toast, border, cursor and strokes appear where they belong and leave click
   const pointAndLook = async (look: () => Promise<number>) => (await bobsView!.moveTo(0.5, 0.5 + nudge() / 400), look())
   await expect.poll(() => pointAndLook(() => seenByAnn(307, 209)), { interval: 300 }).toBe(bobsColour)
   const [cursorX, cursorY] = await cysView!.pointAt(0.5, 0.5)
-  await expect.poll(() => pointAndLook(() => colourAt(cy.display, cursorX + 7, cursorY + 9)), { interval: 300 }).toBe(bobsColour)
+  await expect
+    .poll(() => pointAndLook(() => colourAt(cy.display, cursorX + 7, cursorY + 9)), { interval: 300 })
+    .toBe(bobsColour)
 
   await bobsView!.chooseMode('Draw')
   await bobsView!.moveTo(0.2, 0.25)
   await xdotool(bob, 'mousedown', 1)
   for (const across of [0.4, 0.6, 0.8]) await bobsView!.moveTo(across, 0.25)
   await xdotool(bob, 'mouseup', 1)
-  const strokeSeen = () => Promise.all([seenByAnn(300, 100), bobsView!.colourAt(0.5, 0.25), cysView!.colourAt(0.5, 0.25)])
+  const strokeSeen = () =>
+    Promise.all([seenByAnn(300, 100), bobsView!.colourAt(0.5, 0.25), cysView!.colourAt(0.5, 0.25)])
   await expect.poll(strokeSeen).toEqual([bobsColour, bobsColour, bobsColour])
 
   // Drawing has sent no click, and Ann's own click and key pass through the stroke.

@@ -54,139 +54,155 @@ function everyInputFor(wid: number): PeerMessage[] {
   ]
 }
 
-test('a viewer types in a terminal under any layout, and edits, copies and pastes in an editor', async () => {
-  const [ann, bob] = (await openMeeting(['Ann', 'Bob'])).members
-  const typed = emptyFile(ann, 'typed.txt')
-  const shell = ['sh', '-c', `cat > '${typed.file}'`]
-  const xterm = await startProgram(ann, 'Shell', ['xterm', '-T', 'Shell', '-geometry', '80x24+50+50', '-e', ...shell])
-  await shareWindows(ann, xterm.id)
-  const terminal = await PairWindow.find(bob, 'Ann - Xterm')
-  await terminal.chooseMode('Control')
-  await terminal.click(0.5, 0.5)
+test(
+  'a viewer types in a terminal under any layout, and edits, copies and pastes in an editor',
+  async () => {
+    const [ann, bob] = (await openMeeting(['Ann', 'Bob'])).members
+    const typed = emptyFile(ann, 'typed.txt')
+    const shell = ['sh', '-c', `cat > '${typed.file}'`]
+    const xterm = await startProgram(ann, 'Shell', ['xterm', '-T', 'Shell', '-geometry', '80x24+50+50', '-e', ...shell])
+    await shareWindows(ann, xterm.id)
+    const terminal = await PairWindow.find(bob, 'Ann - Xterm')
+    await terminal.chooseMode('Control')
+    await terminal.click(0.5, 0.5)
 
-  // Bob's layout has keys for é and ß; the Chinese characters come from an input method.
-  execFileSync('setxkbmap', ['-display', bob.application.display, 'de'])
-  const inputMethod = await terminal.page.context().newCDPSession(terminal.page)
-  let expected = ''
-  for (const layout of ['us', 'fr', 'ru']) {
-    execFileSync('setxkbmap', ['-display', ann.application.display, layout])
-    await xdotool(bob, 'type', 'wrong')
-    await xdotool(bob, 'key', 'ctrl+u', 'dead_acute', 'e')
-    await xdotool(bob, 'type', '--delay', 30, 'yZ/@ßÖ')
-    await xdotool(bob, 'key', 'Return')
-    await expect.poll(typed.read).toBe((expected += 'éyZ/@ßÖ\n'))
-    await inputMethod.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
-    await inputMethod.send('Input.insertText', { text: '日本' })
-    await xdotool(bob, 'key', 'Return')
-    await expect.poll(typed.read).toBe((expected += '日本\n'))
-  }
-  for (const { application } of [ann, bob]) execFileSync('setxkbmap', ['-display', application.display, 'us'])
-  xterm.end()
+    // Bob's layout has keys for é and ß; the Chinese characters come from an input method.
+    execFileSync('setxkbmap', ['-display', bob.application.display, 'de'])
+    const inputMethod = await terminal.page.context().newCDPSession(terminal.page)
+    let expected = ''
+    for (const layout of ['us', 'fr', 'ru']) {
+      execFileSync('setxkbmap', ['-display', ann.application.display, layout])
+      await xdotool(bob, 'type', 'wrong')
+      await xdotool(bob, 'key', 'ctrl+u', 'dead_acute', 'e')
+      await xdotool(bob, 'type', '--delay', 30, 'yZ/@ßÖ')
+      await xdotool(bob, 'key', 'Return')
+      await expect.poll(typed.read).toBe((expected += 'éyZ/@ßÖ\n'))
+      await inputMethod.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
+      await inputMethod.send('Input.insertText', { text: '日本' })
+      await xdotool(bob, 'key', 'Return')
+      await expect.poll(typed.read).toBe((expected += '日本\n'))
+    }
+    for (const { application } of [ann, bob]) execFileSync('setxkbmap', ['-display', application.display, 'us'])
+    xterm.end()
 
-  const note = emptyFile(ann, 'note.txt')
-  const home = `HOME=${ann.application.folder}`
-  const mousepad = await startProgram(ann, '.* - Mousepad', ['env', home, 'mousepad', '--disable-server', note.file])
-  await shareWindows(ann, mousepad.id)
-  const editor = await PairWindow.find(bob, 'Ann - Mousepad')
-  const [annsClipboard, bobsClipboard] = [await clipboardOf(ann), await clipboardOf(bob)]
-  const annsOwn = new Map([
-    ['UTF8_STRING', Buffer.from('private')],
-    ['text/html', Buffer.from('<b>private</b>')],
-  ])
-  annsClipboard.writeFormats(annsOwn)
-  const saved = async () => (await xdotool(bob, 'key', 'ctrl+s'), note.read())
+    const note = emptyFile(ann, 'note.txt')
+    const home = `HOME=${ann.application.folder}`
+    const mousepad = await startProgram(ann, '.* - Mousepad', ['env', home, 'mousepad', '--disable-server', note.file])
+    await shareWindows(ann, mousepad.id)
+    const editor = await PairWindow.find(bob, 'Ann - Mousepad')
+    const [annsClipboard, bobsClipboard] = [await clipboardOf(ann), await clipboardOf(bob)]
+    const annsOwn = new Map([
+      ['UTF8_STRING', Buffer.from('private')],
+      ['text/html', Buffer.from('<b>private</b>')],
+    ])
+    annsClipboard.writeFormats(annsOwn)
+    const saved = async () => (await xdotool(bob, 'key', 'ctrl+s'), note.read())
 
-  // It takes three messages, each far larger on the wire than its count of characters.
-  const long = '日本語のテキスト\n'.repeat(8000)
-  await editor.chooseMode('Control')
-  await editor.click(0.5, 0.6)
-  await xdotool(bob, 'type', 'Hello ')
-  bobsClipboard.writeText(long)
-  await expect.poll(() => bob.person.do(() => services.application.getClipboardText())).toBe(long)
-  await xdotool(bob, 'key', 'ctrl+v')
-  await expect.poll(async () => (await saved()) === `Hello ${long}`, { interval: 500 }).toBe(true)
+    // It takes three messages, each far larger on the wire than its count of characters.
+    const long = '日本語のテキスト\n'.repeat(8000)
+    await editor.chooseMode('Control')
+    await editor.click(0.5, 0.6)
+    await xdotool(bob, 'type', 'Hello ')
+    bobsClipboard.writeText(long)
+    await expect.poll(() => bob.person.do(() => services.application.getClipboardText())).toBe(long)
+    await xdotool(bob, 'key', 'ctrl+v')
+    await expect.poll(async () => (await saved()) === `Hello ${long}`, { interval: 500 }).toBe(true)
 
-  await xdotool(bob, 'key', 'ctrl+a', 'ctrl+x')
-  await expect.poll(() => bobsClipboard.readText() === `Hello ${long}`).toBe(true)
-  await expect.poll(saved, { interval: 500 }).toBe('')
-  await expect.poll(async () => String((await annsClipboard.readFormats()).get('text/html'))).toBe('<b>private</b>')
+    await xdotool(bob, 'key', 'ctrl+a', 'ctrl+x')
+    await expect.poll(() => bobsClipboard.readText() === `Hello ${long}`).toBe(true)
+    await expect.poll(saved, { interval: 500 }).toBe('')
+    await expect.poll(async () => String((await annsClipboard.readFormats()).get('text/html'))).toBe('<b>private</b>')
 
-  // "Select All" of the context menu, reached by keys while the menu holds the keyboard.
-  await xdotool(bob, 'type', 'replaced')
-  await editor.click(0.1, 0.3, 3)
-  await expect.poll(() => xdotool(ann, 'search', '--onlyvisible', '--class', 'mousepad')).toMatch(/\n/)
-  await xdotool(bob, 'key', 'a')
-  await expect.poll(() => xdotool(ann, 'search', '--onlyvisible', '--class', 'mousepad')).not.toMatch(/\n/)
-  await xdotool(bob, 'type', 'new')
-  await expect.poll(saved, { interval: 500 }).toBe('new')
-}, storyLimitMs)
+    // "Select All" of the context menu, reached by keys while the menu holds the keyboard.
+    await xdotool(bob, 'type', 'replaced')
+    await editor.click(0.1, 0.3, 3)
+    await expect.poll(() => xdotool(ann, 'search', '--onlyvisible', '--class', 'mousepad')).toMatch(/\n/)
+    await xdotool(bob, 'key', 'a')
+    await expect.poll(() => xdotool(ann, 'search', '--onlyvisible', '--class', 'mousepad')).not.toMatch(/\n/)
+    await xdotool(bob, 'type', 'new')
+    await expect.poll(saved, { interval: 500 }).toBe('new')
+  },
+  storyLimitMs,
+)
 
-test('input reaches only what is shared, only while it is allowed, and nothing stays down', async () => {
-  const [ann, bob] = (await openMeeting(['Ann', 'Bob'])).members
-  const shared = await startEventLog(ann, '600x400+50+50')
-  await shareWindows(ann, shared.id)
-  const pair = await PairWindow.find(bob, 'Ann - Xev')
-  await pair.chooseMode('Control')
-  const secret = emptyFile(ann, 'secret.txt')
-  const shell = ['sh', '-c', `stty -icanon; printf '\\033[?1000h'; cat > '${secret.file}'`]
-  const cover = await startProgram(ann, 'Secret', ['xterm', '-T', 'Secret', '-geometry', '120x40+20+20', '-e', ...shell])
-  await xdotool(ann, 'mousemove', 900, 800)
+test(
+  'input reaches only what is shared, only while it is allowed, and nothing stays down',
+  async () => {
+    const [ann, bob] = (await openMeeting(['Ann', 'Bob'])).members
+    const shared = await startEventLog(ann, '600x400+50+50')
+    await shareWindows(ann, shared.id)
+    const pair = await PairWindow.find(bob, 'Ann - Xev')
+    await pair.chooseMode('Control')
+    const secret = emptyFile(ann, 'secret.txt')
+    const shell = ['sh', '-c', `stty -icanon; printf '\\033[?1000h'; cat > '${secret.file}'`]
+    const cover = await startProgram(ann, 'Secret', [
+      'xterm',
+      '-T',
+      'Secret',
+      '-geometry',
+      '120x40+20+20',
+      '-e',
+      ...shell,
+    ])
+    await xdotool(ann, 'mousemove', 900, 800)
 
-  let seen = 0
-  async function expectNext(...events: unknown[]): Promise<void> {
-    await expect.poll(() => shared.events().slice(seen)).toEqual(events)
-    seen += events.length
-  }
-  const near = (button: string, x: number, y: number) =>
-    expect.stringMatching(`^\\${button} at (${x - 1}|${x}|${x + 1}),(${y - 1}|${y}|${y + 1})$`)
+    let seen = 0
+    async function expectNext(...events: unknown[]): Promise<void> {
+      await expect.poll(() => shared.events().slice(seen)).toEqual(events)
+      seen += events.length
+    }
+    const near = (button: string, x: number, y: number) =>
+      expect.stringMatching(`^\\${button} at (${x - 1}|${x}|${x + 1}),(${y - 1}|${y}|${y + 1})$`)
 
-  // Neither the window with the focus nor "the active window" is shared.
-  await forge(bob, ann, [...everyInputFor(cover.id), ...everyInputFor(0)])
-  await forge(ann, bob, [{ event: 'COPY_TEXT_RESPONSE_EVENT', id: 0, text: 'forged', last: true }])
-  expect(await bob.person.do(() => services.application.getClipboardText())).toBe('')
+    // Neither the window with the focus nor "the active window" is shared.
+    await forge(bob, ann, [...everyInputFor(cover.id), ...everyInputFor(0)])
+    await forge(ann, bob, [{ event: 'COPY_TEXT_RESPONSE_EVENT', id: 0, text: 'forged', last: true }])
+    expect(await bob.person.do(() => services.application.getClipboardText())).toBe('')
 
-  // A drag and a turn of the wheel get through to the covered window, and Ann gets her pointer back.
-  await pair.moveTo(0.25, 0.25)
-  await xdotool(bob, 'mousedown', 1, 'mousemove', ...(await pair.pointAt(0.5, 0.75)), 'mouseup', 1)
-  await expectNext(near('+1', 150, 100), near('-1', 300, 300))
-  await expect.poll(() => xdotool(ann, 'getmouselocation')).toMatch(/^x:900 y:800 /)
-  await xdotool(bob, 'click', 5)
-  await expectNext(expect.stringMatching(/^\+5 /), expect.stringMatching(/^-5 /))
+    // A drag and a turn of the wheel get through to the covered window, and Ann gets her pointer back.
+    await pair.moveTo(0.25, 0.25)
+    await xdotool(bob, 'mousedown', 1, 'mousemove', ...(await pair.pointAt(0.5, 0.75)), 'mouseup', 1)
+    await expectNext(near('+1', 150, 100), near('-1', 300, 300))
+    await expect.poll(() => xdotool(ann, 'getmouselocation')).toMatch(/^x:900 y:800 /)
+    await xdotool(bob, 'click', 5)
+    await expectNext(expect.stringMatching(/^\+5 /), expect.stringMatching(/^-5 /))
 
-  async function holdDown(): Promise<void> {
+    async function holdDown(): Promise<void> {
+      await xdotool(bob, 'keyup', 'Shift_L', 'mouseup', 1)
+      await pair.click(0.5, 0.5)
+      await xdotool(bob, 'keydown', 'Shift_L', 'mousedown', 1)
+      await expect.poll(() => heldAt(ann)).toBe(shiftAndLeftButton)
+    }
+    const expectReleased = () => expect.poll(() => heldAt(ann), { timeout: 60_000 }).toBe(0)
+    const allowControl = (isAllowed: boolean) =>
+      ann.person.do((isAllowed) => services.session.setRemoteControlEnabledOfOurSharedWindows(isAllowed), isAllowed)
+
+    await holdDown()
+    await allowControl(false)
+    await expectReleased()
+    await expect.poll(() => shared.events().slice(-2).sort()).toEqual([near('-1', 300, 200), '-Shift_L'])
+    seen = shared.events().length
+    await forge(bob, ann, everyInputFor(shared.id))
+    await allowControl(true)
+    await forge(bob, ann, [
+      { event: 'KEY_PRESS_EVENT', wid: shared.id, key: 'F4', code: 'F4', flags: 4, keyDown: true },
+      { event: 'KEY_PRESS_EVENT', wid: shared.id, key: 'k', code: 'KeyK', flags: 0, keyDown: true },
+    ])
+    await expectNext('+k', '-k')
     await xdotool(bob, 'keyup', 'Shift_L', 'mouseup', 1)
-    await pair.click(0.5, 0.5)
-    await xdotool(bob, 'keydown', 'Shift_L', 'mousedown', 1)
-    await expect.poll(() => heldAt(ann)).toBe(shiftAndLeftButton)
-  }
-  const expectReleased = () => expect.poll(() => heldAt(ann), { timeout: 60_000 }).toBe(0)
-  const allowControl = (isAllowed: boolean) =>
-    ann.person.do((isAllowed) => services.session.setRemoteControlEnabledOfOurSharedWindows(isAllowed), isAllowed)
+    await expect.poll(() => pair.page.getByRole('radio', { name: 'Control' }).isEnabled()).toBe(true)
+    await pair.chooseMode('Control')
 
-  await holdDown()
-  await allowControl(false)
-  await expectReleased()
-  await expect.poll(() => shared.events().slice(-2).sort()).toEqual([near('-1', 300, 200), '-Shift_L'])
-  seen = shared.events().length
-  await forge(bob, ann, everyInputFor(shared.id))
-  await allowControl(true)
-  await forge(bob, ann, [
-    { event: 'KEY_PRESS_EVENT', wid: shared.id, key: 'F4', code: 'F4', flags: 4, keyDown: true },
-    { event: 'KEY_PRESS_EVENT', wid: shared.id, key: 'k', code: 'KeyK', flags: 0, keyDown: true },
-  ])
-  await expectNext('+k', '-k')
-  await xdotool(bob, 'keyup', 'Shift_L', 'mouseup', 1)
-  await expect.poll(() => pair.page.getByRole('radio', { name: 'Control' }).isEnabled()).toBe(true)
-  await pair.chooseMode('Control')
+    expectErrors('RENDERER_CRASHED')
+    await holdDown()
+    await ann.application.crash('remote-control')
+    await expectReleased()
+    await ann.application.logged('Window is ready to receive commands name="remote-control-process"', 2)
 
-  expectErrors('RENDERER_CRASHED')
-  await holdDown()
-  await ann.application.crash('remote-control')
-  await expectReleased()
-  await ann.application.logged('Window is ready to receive commands name="remote-control-process"', 2)
-
-  await holdDown()
-  await bob.application.kill()
-  await expectReleased()
-  expect(secret.read()).toBe('')
-}, storyLimitMs)
+    await holdDown()
+    await bob.application.kill()
+    await expectReleased()
+    expect(secret.read()).toBe('')
+  },
+  storyLimitMs,
+)

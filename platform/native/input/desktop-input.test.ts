@@ -72,6 +72,21 @@ test('input for a covered window brings it to the front, and the pointer returns
   expect(await pointer()).toMatchObject({ rootX: 900, rootY: 700, keyMask: 0 })
 })
 
+test('a double click stays in its place while a slow window manager holds the pointer frozen', async () => {
+  const input = await openInput()
+  const target = await openWindow(100, 100)
+  user('mousemove', '900', '700')
+  const manager = Number(execFileSync('pgrep', ['-P', String(process.pid), '-x', 'openbox']))
+  const place = { window: target.id, x: 20, y: 30 }
+
+  process.kill(manager, 'SIGSTOP')
+  setTimeout(() => process.kill(manager, 'SIGCONT'), 300)
+  await Promise.all([1, 2].flatMap(() => [input.pressButton('bob', place, 1), input.releaseButton('bob', place, 1)]))
+
+  await vi.waitFor(() => expect(target.heard).toEqual(['button 1 at 20,30', 'button 1 at 20,30']), patient)
+  await vi.waitFor(async () => expect(await pointer()).toMatchObject({ rootX: 900, rootY: 700, keyMask: 0 }), patient)
+})
+
 test("nothing goes to another program's pop-up, off the screen, or to the window manager", async () => {
   const input = await openInput()
   const target = await openWindow(100, 100)
