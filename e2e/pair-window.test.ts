@@ -14,6 +14,7 @@ import { patience } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { openMeeting } from './fixtures/meeting/team.ts'
+import { expectErrors } from './logged-errors.ts'
 
 const timeout = 200_000
 const [blue, green, white] = [0x2040c0, 0x20a040, 0xffffff]
@@ -58,6 +59,7 @@ test('a pair window follows the size of the shared window and passes on input by
   await expectColour(window, white)
   await expectBounds({ x: 10, y: 10, width: 510, height: 495 })
   expect(await xdotool(bob, 'getwindowfocus', '-f')).toBe(focusBefore)
+  // The loading ring under the picture has stopped.
   await expect.poll(() => window.page.evaluate(() => document.getAnimations().length)).toBe(0)
 
   // Lower than the old minimum, then larger again.
@@ -136,6 +138,12 @@ test('a pair window follows the size of the shared window and passes on input by
   await window.page.getByLabel('Expand').waitFor()
   await xdotool(ann, 'windowsize', log.id, 400, 400)
   await expect.poll(async () => (await window.bounds()).width, patience).toBeLessThan(510)
+
+  // A window whose page has crashed is replaced.
+  expectErrors(/RENDERER_CRASHED.*"pair-window"/)
+  await bob.application.crash('remote-window')
+  await expectColour(await PairWindow.find(bob, 'Ann - Xev'), white)
+  await expectPairWindows(bob, 1)
 
   log.end()
   await expectPairWindows(bob, 0)
