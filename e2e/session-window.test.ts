@@ -1,0 +1,141 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { inputOn } from './fixtures/input.ts'
+import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
+import { gatherTeam, openMeeting } from './fixtures/meeting/team.ts'
+import { openOffice } from './fixtures/office.ts'
+
+const sizeOf = (window: Page) => window.evaluate(() => `${innerWidth} × ${innerHeight}`)
+
+/** The controls that are shown but can't be hit everywhere: cut off, or under the caption buttons or anything else. */
+function obstructedControls(window: Page): Promise<(string | null)[]> {
+  return window.evaluate(() => {
+    const isReachable = (control: Element) => {
+      const { left, right, top, bottom } = control.getBoundingClientRect()
+      const [x, y] = [(left + right) / 2, (top + bottom) / 2]
+      const edges = [
+        { x: left + 1, y },
+        { x: right - 1, y },
+        { x, y: top + 1 },
+        { x, y: bottom - 1 },
+      ]
+      return edges.every((point) => control.contains(document.elementFromPoint(point.x, point.y)))
+    }
+    const controls = (document.querySelector('.expanded') ?? document).querySelectorAll('button, select')
+    return [...controls]
+      .filter((control) => control.checkVisibility() && !isReachable(control))
+      .map((control) => control.ariaLabel ?? control.textContent)
+  })
+}
+
+test('two members talk through their session windows, and leave by the button and by closing the window', async () => {
+  const team = await openMeeting(['Ann', 'Bob'])
+  const [ann, bob] = team.members
+  const [window, bobsWindow] = await Promise.all([ann.sessionWindow(), bob.sessionWindow()])
+  const input = inputOn(ann.application.display)
+  const annsTile = bobsWindow.getByRole('group', { name: 'Ann' })
+  const click = (label: string) => input.click(window.getByLabel(label, { exact: true }))
+  const inUse = () => window.evaluate(() => media.inUse())
+
+  await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann'])])
+  expect(await bobsWindow.locator('audio').evaluate((voice: HTMLAudioElement) => voice.paused)).toBe(false)
+  await annsTile.and(bobsWindow.locator('.user-speaking')).waitFor()
+
+  await click('Mute')
+  await annsTile.getByLabel('Muted').waitFor()
+  await annsTile.and(bobsWindow.locator(':not(.user-speaking)')).waitFor()
+  await click('Turn on camera')
+  await expectPerceived(bob, [], ['Ann'])
+  await input.press('ctrl+shift+m')
+  await expectPerceived(bob, ['Ann'], ['Ann'])
+
+  /** Counts from the end of the list, whose last entry opens the settings. */
+  async function choose(list: string, stepsUp: number): Promise<void> {
+    await click(list)
+    await window.locator('select:open').waitFor()
+    await input.press('End', ...Array<string>(stepsUp).fill('Up'), 'Return')
+  }
+  await choose('Select your microphone', 1)
+  await expect.poll(inUse, patience).toContain('Fake Audio Input 2')
+  await choose('Select your camera', 2)
+  await expect.poll(inUse, patience).toContain('fake_device_1')
+
+  // The list goes back to the camera in use, so the same entry can be chosen again.
+  const isBlurring = () => ann.person.do(async () => (await services.mainMenu.getLocalAppSettings()).useBackgroundBlurring)
+  for (const isOn of [true, false]) {
+    await choose('Select your camera', 1)
+    await expect.poll(isBlurring, patience).toBe(isOn)
+    await expectPerceived(bob, ['Ann'], ['Ann'])
+  }
+  expect((await window.getByLabel('Select your camera').locator(':checked').textContent())?.trim()).toBe('fake_device_1')
+
+  await click('Copy link')
+  await window.getByText('Copied!').waitFor()
+
+  // Nobody has touched Bob's window, so Chromium alone would close it without asking the page.
+  await inputOn(bob.application.display).press('alt+F4')
+  await expectBackInMainMenu(bob)
+  expect(await bob.application.log('renderer.log')).toContain('Leave: closing sharing window now')
+  await expectInRecord(team, ['Ann'])
+  await expect.poll(() => window.locator('.video-cell').count(), patience).toBe(1)
+
+  await click('Leave')
+  await expectBackInMainMenu(ann)
+  await expectInRecord(team, [])
+}, 300_000)
+
+test('every view has its size and keeps all controls within reach', async () => {
+  const { members } = await openMeeting(['Ann'], { displaySize: '1600x1050' })
+  const [ann] = members
+  const window = await ann.sessionWindow()
+  const input = inputOn(ann.application.display)
+  const more = window.getByLabel('More')
+
+  for (const [view, size] of [
+    ['Gallery', '700 × 880'],
+    ['Compact', '172 × 520'],
+    ['Vertical', '349 × 960'],
+    ['Horizontal', '520 × 136'],
+  ]) {
+    await input.click(window.locator('#view-button'))
+    await input.click(window.getByRole('menuitem', { name: view }))
+    await expect.poll(() => sizeOf(window)).toBe(size)
+    await expect.poll(() => obstructedControls(window)).toEqual([])
+    if (view === 'Gallery') continue
+    await input.click(more)
+    await window.getByLabel('Share terminal').waitFor()
+    expect(await obstructedControls(window)).toEqual([])
+  }
+
+  // The strip has no View button, and its minimum width must not hold the next view back.
+  await input.press('ctrl+plus')
+  await expect.poll(() => sizeOf(window)).toBe('172 × 520')
+
+  await ann.person.do(() => services.gallery().setFakeRemoteUsers(11))
+  await window.locator('.video-cell.local').hover()
+  await window.mouse.wheel(0, 100)
+  await window.getByText(/^\d more$/).waitFor()
+}, 180_000)
+
+test('focus mode shrinks the window to its buttons and gives the old size back', async () => {
+  const office = await openOffice({ hasConference: true, remoteValues: { focusMode2024: '{"uid":["*"]}' } })
+  const { members, room } = await gatherTeam(office, ['Ann'], { zoom: 1.5, displaySize: '1920x1080' })
+  const [ann] = members
+  const window = await ann.join(room)
+  const input = inputOn(ann.application.display)
+  await ann.person.do(() => services.gallery().setCompactView())
+  await expect.poll(() => sizeOf(window)).toBe('172 × 520')
+
+  await input.click(window.getByLabel('Focus mode'))
+  await window.getByLabel('Participants: 1').waitFor()
+  await ann.person.do(() => services.gallery().setGalleryView())
+  await expect.poll(() => sizeOf(window)).toBe('304 × 101')
+  await expect.poll(() => obstructedControls(window)).toEqual([])
+  await input.click(window.getByLabel('More'))
+  await window.getByLabel('Share terminal').waitFor()
+  expect(await obstructedControls(window)).toEqual([])
+  await input.press('Escape')
+
+  await input.click(window.getByLabel('Focus mode'))
+  await expect.poll(() => sizeOf(window)).toBe('172 × 520')
+}, 180_000)
