@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { inputOn } from './fixtures/input.ts'
+import { windowsTitled } from './fixtures/meeting/desktop.ts'
 import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
 import { gatherTeam, openMeeting } from './fixtures/meeting/team.ts'
 import { openOffice } from './fixtures/office.ts'
@@ -32,7 +32,7 @@ test('two members talk through their session windows, and leave by the button an
   const team = await openMeeting(['Ann', 'Bob'])
   const [ann, bob] = team.members
   const [window, bobsWindow] = await Promise.all([ann.sessionWindow(), bob.sessionWindow()])
-  const input = inputOn(ann.application.display)
+  const { input } = ann
   const annsTile = bobsWindow.getByRole('group', { name: 'Ann' })
   const click = (label: string) => input.click(window.getByLabel(label, { exact: true }))
   const inUse = () => window.evaluate(() => media.inUse())
@@ -58,7 +58,7 @@ test('two members talk through their session windows, and leave by the button an
   await choose('Select your microphone', 1)
   await expect.poll(inUse, patience).toContain('Fake Audio Input 2')
   await choose('Select your camera', 2)
-  await expect.poll(inUse, patience).toContain('fake_device_1')
+  await expect.poll(inUse, patience).toContain('fake_device_2')
 
   // The list goes back to the camera in use, so the same entry can be chosen again.
   const isBlurring = () => ann.person.do(async () => (await services.mainMenu.getLocalAppSettings()).useBackgroundBlurring)
@@ -67,13 +67,15 @@ test('two members talk through their session windows, and leave by the button an
     await expect.poll(isBlurring, patience).toBe(isOn)
     await expectPerceived(bob, ['Ann'], ['Ann'])
   }
-  expect((await window.getByLabel('Select your camera').locator(':checked').textContent())?.trim()).toBe('fake_device_1')
+  expect((await window.getByLabel('Select your camera').locator(':checked').textContent())?.trim()).toBe('fake_device_2')
 
   await click('Copy link')
   await window.getByText('Copied!').waitFor()
 
+  bobsWindow.on('dialog', () => {}) // Playwright would answer the question that the shell dismisses.
   // Nobody has touched Bob's window, so Chromium alone would close it without asking the page.
-  await inputOn(bob.application.display).press('alt+F4')
+  const [untouched] = await windowsTitled(bob, 'Orvelle')
+  bob.display.tellWindowManager(untouched!, '_NET_CLOSE_WINDOW', [0, 2])
   await expectBackInMainMenu(bob)
   expect(await bob.application.log('renderer.log')).toContain('Leave: closing sharing window now')
   await expectInRecord(team, ['Ann'])
@@ -88,7 +90,7 @@ test('every view has its size and keeps all controls within reach', async () => 
   const { members } = await openMeeting(['Ann'], { displaySize: '1600x1050' })
   const [ann] = members
   const window = await ann.sessionWindow()
-  const input = inputOn(ann.application.display)
+  const { input } = ann
   const more = window.getByLabel('More')
 
   for (const [view, size] of [
@@ -121,8 +123,10 @@ test('focus mode shrinks the window to its buttons and gives the old size back',
   const office = await openOffice({ hasConference: true, remoteValues: { focusMode2024: '{"uid":["*"]}' } })
   const { members, room } = await gatherTeam(office, ['Ann'], { zoom: 1.5, displaySize: '1920x1080' })
   const [ann] = members
-  const window = await ann.join(room)
-  const input = inputOn(ann.application.display)
+  const { input } = ann
+  await input.click(ann.entryOf(room))
+  const window = await ann.sessionWindow()
+  await window.getByLabel('Leave').waitFor()
   await ann.person.do(() => services.gallery().setCompactView())
   await expect.poll(() => sizeOf(window)).toBe('172 × 520')
 

@@ -47,7 +47,7 @@ export const useMembers = defineStore('members', {
       if (isFirstList) this.localUserAppeared()
       if (hasAnyoneJoined && !this.firstRemoteUserJoined) {
         this.firstRemoteUserJoined = true
-        inBackground('report the first remote user', () => analytics().uiAction('sharing/first-remote-user-appeared'))
+        inBackground('report the first remote user', () => analytics().track('sharing/first-remote-user-appeared'))
       }
       if (hasAnyoneJoined || hasAnyoneLeft) {
         logger.info('Count of remote users changed', { remoteUsers: remoteUsers.length })
@@ -98,16 +98,20 @@ export const useMembers = defineStore('members', {
       this.onVideoMuteChange({ userId, avJid, enabled, stream })
     },
 
-    onAudioStream({ avJid, action, stream, enabled = false }: MediaStreamEvent) {
-      const user = this.findByAvJid(avJid)
+    onAudioStream({ avJid, action, stream, enabled = false, local }: MediaStreamEvent) {
+      const user = local ? this.localUser : this.findByAvJid(avJid)
       if (!user) {
         logger.warn(`[AudioStream]: onAudioStream Could not find remote user object for user avJid=${avJid}`)
         return
       }
       if (user.isLocal) return
       logger.info(`Audio stream ${action}`, { avJid, userId: user.uid, streamId: stream?.id, enabled })
+      const kept = action === 'added' ? stream : null
+      if (kept && !this.audioStreams.get(avJid)) {
+        logger.info(`New audio stream uid=${user.uid} avJid=${avJid} streamId=${kept.id}`)
+      }
       user.micEnabled = enabled
-      this.audioStreams.set(avJid, action === 'added' ? stream : null)
+      this.audioStreams.set(avJid, kept)
     },
 
     onAudioMuteChange({ avJid, userId, stream, enabled }: TrackMuteEvent) {
