@@ -61,13 +61,16 @@ test('two members talk through their session windows, and leave by the button an
   await expect.poll(inUse, patience).toContain('fake_device_2')
 
   // The list goes back to the camera in use, so the same entry can be chosen again.
-  const isBlurring = () => ann.person.do(async () => (await services.mainMenu.getLocalAppSettings()).useBackgroundBlurring)
+  const isBlurring = () =>
+    ann.person.do(async () => (await services.mainMenu.getLocalAppSettings()).useBackgroundBlurring)
   for (const isOn of [true, false]) {
     await choose('Select your camera', 1)
     await expect.poll(isBlurring, patience).toBe(isOn)
     await expectPerceived(bob, ['Ann'], ['Ann'])
   }
-  expect((await window.getByLabel('Select your camera').locator(':checked').textContent())?.trim()).toBe('fake_device_2')
+  expect((await window.getByLabel('Select your camera').locator(':checked').textContent())?.trim()).toBe(
+    'fake_device_2',
+  )
 
   await click('Copy link')
   await window.getByText('Copied!').waitFor()
@@ -113,7 +116,7 @@ test('every view has its size and keeps all controls within reach', async () => 
   await input.press('ctrl+plus')
   await expect.poll(() => sizeOf(window)).toBe('172 × 520')
 
-  await ann.person.do(() => services.gallery().setFakeRemoteUsers(11))
+  await ann.person.do(() => services.sessionWindow().setFakeRemoteUsers(11))
   await window.locator('.video-cell.local').hover()
   await window.mouse.wheel(0, 100)
   await window.getByText(/^\d more$/).waitFor()
@@ -127,12 +130,12 @@ test('focus mode shrinks the window to its buttons and gives the old size back',
   await input.click(ann.entryOf(room))
   const window = await ann.sessionWindow()
   await window.getByLabel('Leave').waitFor()
-  await ann.person.do(() => services.gallery().setCompactView())
+  await ann.person.do(() => services.sessionWindow().setCompactView())
   await expect.poll(() => sizeOf(window)).toBe('172 × 520')
 
   await input.click(window.getByLabel('Focus mode'))
   await window.getByLabel('Participants: 1').waitFor()
-  await ann.person.do(() => services.gallery().setGalleryView())
+  await ann.person.do(() => services.sessionWindow().setGalleryView())
   await expect.poll(() => sizeOf(window)).toBe('304 × 101')
   await expect.poll(() => obstructedControls(window)).toEqual([])
   await input.click(window.getByLabel('More'))
