@@ -52,12 +52,23 @@ export async function benchSession(): Promise<Figure[]> {
 
 /** Of all processes of the instance. Shared memory is counted once. */
 function resourcesOf({ application }: Member) {
-  const folders = application.processes().map((line) => `/proc/${Number.parseInt(line)}`)
-  const memoryKb = (folder: string) => Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`${folder}/smaps_rollup`, 'utf8'))![1])
+  const uses = application.processes().flatMap((line) => {
+    const folder = `/proc/${Number.parseInt(line)}`
+    try {
+      return {
+        memoryKb: Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`${folder}/smaps_rollup`, 'utf8'))?.[1]),
+        threads: readdirSync(`${folder}/task`).length,
+        descriptors: readdirSync(`${folder}/fd`).length,
+      }
+    } catch (error) {
+      if (['ENOENT', 'ESRCH'].includes((error as NodeJS.ErrnoException).code!)) return [] // It has just ended.
+      throw error
+    }
+  })
   return {
-    memoryMb: sumBy(folders, memoryKb) / 1024,
-    threads: sumBy(folders, (folder) => readdirSync(`${folder}/task`).length),
-    descriptors: sumBy(folders, (folder) => readdirSync(`${folder}/fd`).length),
+    memoryMb: sumBy(uses, ({ memoryKb }) => memoryKb) / 1024,
+    threads: sumBy(uses, ({ threads }) => threads),
+    descriptors: sumBy(uses, ({ descriptors }) => descriptors),
   }
 }
 

@@ -66,6 +66,12 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       replace: 'return undefined;',
     },
     {
+      // The track of a member who has just left is dropped.
+      file: 'modules/RTC/TraceablePeerConnection.js',
+      find: 'GlobalOnErrorHandler.callErrorHandler(new Error(`${this}: no peer media info available for ${ownerEndpointId}`));',
+      replace: 'logger.info(`${this}: no peer media info available for ${ownerEndpointId}`);',
+    },
+    {
       file: conference,
       find: 'logger.error(`No participant found for id: ${id}`);',
       replace: 'logger.info(`No participant found for id: ${id}`);',
