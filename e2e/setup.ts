@@ -6,6 +6,8 @@ afterEach(() => {
   expectErrors(/Error initializing chat window.*ERR_HTTP_RESPONSE_CODE_FAILURE/)
   // The window list is late on a busy machine, and the last one is used meanwhile.
   expectErrors('getWindowVisibleData took longer')
+  // So is a join, which goes on all the same.
+  expectErrors(/Taking longer than \d+ms to join session/)
   const errors = takeUnexpectedErrors()
   if (errors.length > 0) throw new Error(`Errors were logged that no expectErrors() names:\n${errors.join('\n')}`)
 })

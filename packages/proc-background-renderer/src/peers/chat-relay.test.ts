@@ -7,7 +7,9 @@ import { participant } from '../testing/people.ts'
 import { ChatRelay } from './chat-relay.ts'
 
 function setUp() {
-  const hub = Object.assign(new EventEmitter(), { invoke: vi.fn(async (_channel: string, _record: RoutedChatRecord) => {}) })
+  const hub = Object.assign(new EventEmitter(), {
+    invoke: vi.fn(async (_channel: string, _record: RoutedChatRecord) => {}),
+  })
   const chat = {
     ...{ sendChatMessage: vi.fn(), sendChatMessageEdit: vi.fn(), sendChatMessageDelete: vi.fn() },
     ...{ sendFileTransferMetadata: vi.fn(), sendFileTransferData: vi.fn(), sendFileTransferComplete: vi.fn() },
@@ -18,7 +20,9 @@ function setUp() {
 test('a burst of file messages reaches the hub in order, the first at once, also when the hub refuses one', async () => {
   const { hub, relay } = setUp()
   hub.invoke.mockRejectedValueOnce(new Error('no chat window'))
-  const messages = ['a', 'b', 'c'].map((fileId) => ({ event: 'FILE_TRANSFER_COMPLETE', fileId, success: true }) as const)
+  const messages = ['a', 'b', 'c'].map(
+    (fileId) => ({ event: 'FILE_TRANSFER_COMPLETE', fileId, success: true }) as const,
+  )
   for (const message of messages) relay.receiveFile(message, remoteUserOf(participant('bob')))
   expect(hub.invoke).toHaveBeenCalledOnce()
   await vi.waitUntil(() => hub.invoke.mock.calls.length === 3)
