@@ -1,0 +1,161 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
+import { expect, test } from 'vitest'
+import { colourAt, colourDistance } from './fixtures/capture/coloured-window.ts'
+import { inputOn } from './fixtures/input.ts'
+import { boundsOf, startProgram, windowsTitled, xdotool } from './fixtures/meeting/desktop.ts'
+import { expectBackInMainMenu, patience } from './fixtures/meeting/expectations.ts'
+import type { Member } from './fixtures/meeting/member.ts'
+import { PairWindow } from './fixtures/meeting/pair-window.ts'
+import { openMeeting } from './fixtures/meeting/team.ts'
+
+const [blue, green, red, orange] = [0x3060c0, 0x20a040, 0xe01010, 0xf08020]
+
+/** A terminal of one colour, with orange menus. */
+function startTerminal(member: Member, title: string, colour: number, geometry: string) {
+  const look = [`XTerm.vt100.background: #${colour.toString(16)}`, `XTerm.mainMenu*background: #${orange.toString(16)}`]
+  return startProgram(member, title, ['xterm', '-T', title, '-geometry', geometry, ...look.flatMap((line) => ['-xrm', line]), '-e', 'cat'])
+}
+
+/** Clicks these tiles of the dialog, then the button. Returns the names of all tiles. */
+async function pick(member: Member, tiles: string[], button: string): Promise<(string | null)[]> {
+  const input = inputOn(member.application.display)
+  const dialog = await member.application.page('window-sharing-dialog')
+  for (const name of tiles) await input.click(dialog.getByRole('button', { name }))
+  const names = await dialog.locator('.tile').evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel))
+  await Promise.all([dialog.waitForEvent('close'), input.click(dialog.getByRole('button', { name: button }))])
+  return names
+}
+
+async function toggleSharing(member: Member): Promise<void> {
+  await (await member.sessionWindow()).locator('#share-full-desktop-toggle').click()
+}
+
+const expectColour = (pair: PairWindow, colour: number, across = 0.5, down = 0.5) =>
+  expect.poll(async () => colourDistance(await pair.colourAt(across, down), colour), patience).toBeLessThan(20)
+
+const expectShape = (pair: PairWindow, { width, height }: { width: number; height: number }) =>
+  expect
+    .poll(() => pair.bounds().then((bounds) => innerArea(bounds, 1)).then((area) => area.width / area.height), patience)
+    .toBeCloseTo(width / height, 1)
+
+const expectPairWindows = (member: Member, count: number) =>
+  expect.poll(() => windowsTitled(member, 'Orvelle - Remote Window'), patience).toHaveLength(count)
+
+/** A capture sends even a still picture five times a second, so its thread sleeps only when there is none. */
+async function isCapturing({ application }: Member): Promise<boolean> {
+  const folder = `/proc/${application.pid}/task`
+  const wakings = () =>
+    readdirSync(folder)
+      .map((id) => readFileSync(`${folder}/${id}/status`, 'utf8'))
+      .filter((status) => status.includes('desktop-capture'))
+      .map((status) => /^voluntary_ctxt_switches.*/m.exec(status)![0])
+      .join()
+  const before = wakings()
+  await sleep(1000)
+  return wakings() !== before
+}
+
+test('picked windows reach two viewers with their size and menus, and nothing else does', async () => {
+  const { members, room } = await openMeeting(['Ann', 'Bob', 'Cat'])
+  const [ann, bob, cat] = members
+  const notes = await startTerminal(ann, 'Notes', blue, '80x40+20+40')
+  const build = await startTerminal(ann, 'Build', green, '80x20+540+40')
+  await startTerminal(ann, 'Secret', red, '60x30+100+200')
+
+  await toggleSharing(ann)
+  const tiles = await pick(ann, ['Notes', 'Build'], 'Share 2 windows')
+  expect(tiles).toEqual(['Entire screen', 'xterm - Secret', 'xterm - Build', 'xterm - Notes'])
+  await Promise.all([expectPairWindows(bob, 2), expectPairWindows(cat, 2)])
+
+  build.end()
+  await Promise.all([expectPairWindows(bob, 1), expectPairWindows(cat, 1)])
+  const [atBob, atCat] = await Promise.all([PairWindow.find(bob, 'Ann - Xterm'), PairWindow.find(cat, 'Ann - Xterm')])
+  expect(await colourAt(ann.display, 260, 320)).toBe(red)
+  await Promise.all([expectColour(atBob, blue), expectColour(atCat, blue)])
+
+  await xdotool(ann, 'windowsize', notes.id, 900, 500)
+  await expectShape(atBob, { width: 900, height: 500 })
+  await expectColour(atBob, blue, 0.95, 0.95)
+
+  await xdotool(ann, 'windowactivate', '--sync', notes.id)
+  await xdotool(ann, 'mousemove', 600, 100, 'keydown', 'ctrl', 'mousedown', 1)
+  await expectColour(atBob, orange, 0.522, 0.5)
+  await xdotool(ann, 'mousemove', 1590, 890, 'mouseup', 1, 'keyup', 'ctrl')
+  await expectColour(atBob, blue, 0.522, 0.5)
+
+  // A minimized window stays shared, with its last picture.
+  await xdotool(ann, 'windowminimize', '--sync', notes.id)
+  await sleep(3000)
+  await expectColour(atBob, blue)
+  await xdotool(ann, 'windowactivate', '--sync', notes.id)
+
+  // The capture rests while nobody is there, and the share goes on for whoever comes.
+  expect(await isCapturing(ann)).toBe(true)
+  await Promise.all([bob.leave(), cat.leave()])
+  await expect.poll(() => isCapturing(ann), patience).toBe(false)
+  await expectBackInMainMenu(bob)
+  await bob.join(room)
+  await expectColour(await PairWindow.find(bob, 'Ann - Xterm'), blue)
+
+  notes.end()
+  await expectPairWindows(bob, 0)
+  await expect.poll(() => isCapturing(ann), patience).toBe(false)
+  }, 300_000)
+
+test('a display and the inside of the share box reach the viewer, until the sharer stops', async () => {
+  const { members, room } = await openMeeting(['Ann', 'Bob'])
+  const [ann, bob] = members
+  await startTerminal(ann, 'Left', blue, '80x50+10+60')
+  await startTerminal(ann, 'Right', green, '80x50+520+60')
+
+  await toggleSharing(ann)
+  await pick(ann, ['Left', 'Entire screen'], 'Share the entire display')
+  const display = await PairWindow.find(bob, 'Ann - Entire Display')
+  await expectShape(display, { width: 1600, height: 900 })
+  await expectColour(display, blue, 0.15)
+  await expectColour(display, green, 0.38)
+  await toggleSharing(ann)
+  await expectPairWindows(bob, 0)
+  expect(await windowsTitled(ann, 'Orvelle Border Window')).toEqual([])
+  await expect.poll(() => isCapturing(ann), patience).toBe(false)
+
+  await ann.click('Select screen region to share')
+  await expect.poll(() => windowsTitled(ann, 'Screen region to share:play'), patience).toHaveLength(1)
+  const [boxId] = await windowsTitled(ann, 'Screen region to share:play')
+  await toggleSharing(ann)
+  await pick(ann, ['Screen region to share'], 'Share 1 window')
+  const region = await PairWindow.find(bob, 'Ann - Orvelle')
+  await expectShape(region, { width: 792, height: 566 })
+  await expectColour(region, blue, 0.1)
+  await expectColour(region, green, 0.7)
+
+  const clickInBar = (x: number) => xdotool(ann, 'mousemove', x, 117, 'sleep', 0.3, 'click', 1)
+  await clickInBar(118)
+  await expect.poll(() => windowsTitled(ann, 'Screen region to share:pause'), patience).toEqual([boxId])
+  await startTerminal(ann, 'Secret', red, '200x60+0+40')
+  await sleep(2000)
+  await expectColour(region, blue, 0.1)
+  await clickInBar(118)
+  await expectColour(region, red, 0.1)
+
+  const drag = ['mousemove', 101, 400, 'mousedown', 1, 'sleep', 0.3, 'mousemove', 300, 400, 'sleep', 0.3, 'mousemove', 401, 400]
+  await xdotool(ann, ...drag, 'sleep', 0.3, 'mouseup', 1)
+  await expect.poll(() => boundsOf(ann, boxId!), patience).toEqual({ x: 400, y: 100, width: 500, height: 600 })
+  await expectShape(region, { width: 492, height: 566 })
+
+  await clickInBar(882)
+  await expectPairWindows(bob, 0)
+
+  // The dialog can also open at the join; a leave ends the share.
+  await ann.leave()
+  await expectBackInMainMenu(ann)
+  await ann.person.do(() => services.mainMenu.updateLocalAppSettings({ windowSharingSelectionOnLaunch: true }))
+  await ann.entryOf(room).click()
+  await pick(ann, ['Left'], 'Share 1 window')
+  await expectColour(await PairWindow.find(bob, 'Ann - Xterm'), blue)
+  await ann.leave()
+  await expectPairWindows(bob, 0)
+  await expectBackInMainMenu(ann)
+}, 300_000)
