@@ -15,7 +15,16 @@ const [blue, green, red, orange] = [0x3060c0, 0x20a040, 0xe01010, 0xf08020]
 /** A terminal of one colour, with orange menus. */
 function startTerminal(member: Member, title: string, colour: number, geometry: string) {
   const look = [`XTerm.vt100.background: #${colour.toString(16)}`, `XTerm.mainMenu*background: #${orange.toString(16)}`]
-  return startProgram(member, title, ['xterm', '-T', title, '-geometry', geometry, ...look.flatMap((line) => ['-xrm', line]), '-e', 'cat'])
+  return startProgram(member, title, [
+    'xterm',
+    '-T',
+    title,
+    '-geometry',
+    geometry,
+    ...look.flatMap((line) => ['-xrm', line]),
+    '-e',
+    'cat',
+  ])
 }
 
 /** Clicks these tiles of the dialog, then the button. Returns the names of all tiles. */
@@ -37,7 +46,14 @@ const expectColour = (pair: PairWindow, colour: number, across = 0.5, down = 0.5
 
 const expectShape = (pair: PairWindow, { width, height }: { width: number; height: number }) =>
   expect
-    .poll(() => pair.bounds().then((bounds) => innerArea(bounds, 1)).then((area) => area.width / area.height), patience)
+    .poll(
+      () =>
+        pair
+          .bounds()
+          .then((bounds) => innerArea(bounds, 1))
+          .then((area) => area.width / area.height),
+      patience,
+    )
     .toBeCloseTo(width / height, 1)
 
 const expectPairWindows = (member: Member, count: number) =>
@@ -102,7 +118,7 @@ test('picked windows reach two viewers with their size and menus, and nothing el
   notes.end()
   await expectPairWindows(bob, 0)
   await expect.poll(() => isCapturing(ann), patience).toBe(false)
-  }, 300_000)
+}, 300_000)
 
 test('a display and the inside of the share box reach the viewer, until the sharer stops', async () => {
   const { members, room } = await openMeeting(['Ann', 'Bob'])
@@ -140,7 +156,23 @@ test('a display and the inside of the share box reach the viewer, until the shar
   await clickInBar(118)
   await expectColour(region, red, 0.1)
 
-  const drag = ['mousemove', 101, 400, 'mousedown', 1, 'sleep', 0.3, 'mousemove', 300, 400, 'sleep', 0.3, 'mousemove', 401, 400]
+  const drag = [
+    'mousemove',
+    101,
+    400,
+    'mousedown',
+    1,
+    'sleep',
+    0.3,
+    'mousemove',
+    300,
+    400,
+    'sleep',
+    0.3,
+    'mousemove',
+    401,
+    400,
+  ]
   await xdotool(ann, ...drag, 'sleep', 0.3, 'mouseup', 1)
   await expect.poll(() => boundsOf(ann, boxId!), patience).toEqual({ x: 400, y: 100, width: 500, height: 600 })
   await expectShape(region, { width: 492, height: 566 })

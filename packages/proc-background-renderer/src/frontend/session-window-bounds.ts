@@ -2,7 +2,7 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { SESSION_WINDOW_MIN_HEIGHT, SESSION_WINDOW_MIN_WIDTH } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
-import { clamp } from 'es-toolkit'
+import { relativeToAbsoluteRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import * as v from 'valibot'
 
 /** At zoom 1. */
@@ -35,15 +35,7 @@ export function defaultBounds(workArea: Bounds, zoom: number): Bounds {
 export function maybeGetPersistedSharingBounds({ bounds, workArea, scaleFactor }: OrvelleDisplay): Bounds | undefined {
   const stored = v.safeParse(storedFractions, localStorage.getItem(LocalStorageKey.SHARING_WINDOW_BOUNDS))
   if (!stored.success) return undefined
-  const along = (axis: 'x' | 'y', side: 'width' | 'height') => {
-    const wanted = Math.floor(bounds[side] * stored.output[side])
-    const length = Math.max(Math.min(wanted, workArea[side]), minimumSize(scaleFactor)[side])
-    return [
-      bounds[axis] + clamp(Math.floor(bounds[side] * stored.output[axis]), 0, bounds[side] - length),
-      length,
-    ] as const
-  }
-  const [x, width] = along('x', 'width')
-  const [y, height] = along('y', 'height')
-  return { x, y, width, height }
+  const { width: minWidth, height: minHeight } = minimumSize(scaleFactor)
+  const limits = { minWidth, minHeight, maxWidth: workArea.width, maxHeight: workArea.height }
+  return relativeToAbsoluteRect(stored.output, bounds, limits)
 }
