@@ -80,7 +80,9 @@ test('two members talk through their session windows, and leave by the button an
   const [untouched] = await windowsTitled(bob, 'Orvelle')
   bob.display.tellWindowManager(untouched!, '_NET_CLOSE_WINDOW', [0, 2])
   await expectBackInMainMenu(bob)
-  expect(await bob.application.log('renderer.log')).toContain('Leave: closing sharing window now')
+  const log = await bob.application.log('renderer.log')
+  expect(log).toContain('Leave: closing sharing window now')
+  expect(log).not.toContain('Unexpected server disconnect')
   await expectInRecord(team, ['Ann'])
   await expect.poll(() => window.locator('.video-cell').count(), patience).toBe(1)
 
