@@ -13,7 +13,7 @@ import {
 } from '@orvelle/lib-components/element-ids.ts'
 import { chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { addressOf, type Desk, type Office, openOffice, password } from './fixtures/office.ts'
+import { addressOf, type Desk, openOffice, password } from './fixtures/office.ts'
 import { expectErrors } from './logged-errors.ts'
 
 const byId = (page: Page, id: string) => page.locator(`#${id}`)
@@ -33,14 +33,6 @@ async function signOut({ input, mainMenu }: Desk): Promise<void> {
   await input.click(byId(mainMenu, PROFILE_MENU_OPEN_SIGN_OUT_BUTTON_ID))
 }
 
-/** Every request of the application to the cloud fails while the steps run. */
-async function withoutCloud({ application }: Desk, { cloudPort }: Office, steps: () => Promise<void>): Promise<void> {
-  const background = await application.page('background-renderer')
-  await background.route(`http://127.0.0.1:${cloudPort}/**`, (route) => route.abort())
-  await steps()
-  await background.unrouteAll()
-}
-
 test('a new user signs up, gets a first room, and finds it again after signing in and after a restart', async () => {
   expectErrors('EMAIL_VERIFICATION_FAILED', 'net::ERR_FAILED')
   const office = await openOffice()
@@ -53,7 +45,7 @@ test('a new user signs up, gets a first room, and finds it again after signing i
   const newPassword = dialog.getByLabel('Password', { exact: true })
   await input.type(dialog.getByLabel('Name'), `Ann Lee\t${password.slice(0, -3)}\n`)
   await dialog.getByRole('checkbox', { name: 'One number', checked: false }).waitFor()
-  await withoutCloud(ann, office, async () => {
+  await ann.withoutCloud(async () => {
     await input.type(newPassword, `${password.slice(-3)}\n`)
     await dialog.getByText("We're unable to reach the Orvelle server").waitFor()
     await byId(mainMenu, CONTINUE_WITH_EMAIL_ID).waitFor()
@@ -63,7 +55,7 @@ test('a new user signs up, gets a first room, and finds it again after signing i
 
   // Only a mail that went out counts as sent. The wait for the link outlasts a crash of the cloud.
   const sendAgain = mainMenu.getByText('Send Another Email')
-  await withoutCloud(ann, office, async () => {
+  await ann.withoutCloud(async () => {
     await input.click(sendAgain)
     await ann.application.logged('EMAIL_VERIFICATION_FAILED', 1, 'renderer.log')
   })

@@ -67,13 +67,6 @@ function atMenu(desk: Desk) {
   }
 }
 
-/** Lets every call of a cloud function fail until the returned function is called. */
-async function cutOffCloud({ application }: Desk) {
-  const background = await application.page('background-renderer')
-  await background.route('**/us-central1/*', (route) => route.abort('connectionrefused'))
-  return () => background.unrouteAll()
-}
-
 test(
   'rooms are created, changed, found and left, and outlast a lost cloud, a restart and damaged settings',
   async () => {
@@ -93,12 +86,12 @@ test(
 
     // A failed creation keeps the name, and two submits at once make one room.
     expectErrors('Cannot create Orvelle', 'Cannot delete Orvelle')
-    let reconnect = await cutOffCloud(ann)
+    await ann.withoutCloud(async () => {
     await ann.click('Add a Orvelle')
     await ann.click('New Orvelle')
     await ann.submit(nameField, 'Design Review')
     await ann.input.dismiss('Cannot create Orvelle')
-    await reconnect()
+    })
     await mainMenu.locator(`#${CREATE_SHEET_SUBMIT_BUTTON_ID}`).evaluate((button: HTMLElement) => {
       button.click()
       button.click()
@@ -116,12 +109,12 @@ test(
     await ann.shows('No matches found.')
     await ann.click('Clear search')
 
-    reconnect = await cutOffCloud(ann)
+    await ann.withoutCloud(async () => {
     await ann.choose('Design Review', 'Leave')
     await ann.click('Leave')
     await ann.input.dismiss('Cannot delete Orvelle')
     await ann.lists('Kitchen', 'Design Review')
-    await reconnect()
+    })
 
     // The application starts the cloud again, and the change made meanwhile reaches it.
     await ann.choose('Kitchen', 'Edit')
@@ -205,10 +198,10 @@ test(
     const addressField = ann.mainMenu.locator(`#${ADD_COLLABORATORS_EMAIL_INPUT_ID}`)
     await ann.submit(addressField, 'carol')
     await ann.shows('Only valid emails are allowed.')
-    const reconnect = await cutOffCloud(ann)
+    await ann.withoutCloud(async () => {
     await ann.submit(addressField, addressOf('Carol'))
     await ann.input.dismiss('Could not invite user')
-    await reconnect()
+    })
     await ann.click('Send Invite')
     await expect.poll(() => office.cloud.mailsTo(addressOf('Carol'))).toHaveLength(1)
 
