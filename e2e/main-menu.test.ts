@@ -87,10 +87,10 @@ test(
     // A failed creation keeps the name, and two submits at once make one room.
     expectErrors('Cannot create Orvelle', 'Cannot delete Orvelle')
     await ann.withoutCloud(async () => {
-    await ann.click('Add a Orvelle')
-    await ann.click('New Orvelle')
-    await ann.submit(nameField, 'Design Review')
-    await ann.input.dismiss('Cannot create Orvelle')
+      await ann.click('Add a Orvelle')
+      await ann.click('New Orvelle')
+      await ann.submit(nameField, 'Design Review')
+      await ann.input.dismiss('Cannot create Orvelle')
     })
     await mainMenu.locator(`#${CREATE_SHEET_SUBMIT_BUTTON_ID}`).evaluate((button: HTMLElement) => {
       button.click()
@@ -110,10 +110,10 @@ test(
     await ann.click('Clear search')
 
     await ann.withoutCloud(async () => {
-    await ann.choose('Design Review', 'Leave')
-    await ann.click('Leave')
-    await ann.input.dismiss('Cannot delete Orvelle')
-    await ann.lists('Kitchen', 'Design Review')
+      await ann.choose('Design Review', 'Leave')
+      await ann.click('Leave')
+      await ann.input.dismiss('Cannot delete Orvelle')
+      await ann.lists('Kitchen', 'Design Review')
     })
 
     // The application starts the cloud again, and the change made meanwhile reaches it.
@@ -201,8 +201,8 @@ test(
     await ann.submit(addressField, 'carol')
     await ann.shows('Only valid emails are allowed.')
     await ann.withoutCloud(async () => {
-    await ann.submit(addressField, addressOf('Carol'))
-    await ann.input.dismiss('Could not invite user')
+      await ann.submit(addressField, addressOf('Carol'))
+      await ann.input.dismiss('Could not invite user')
     })
     await ann.click('Send Invite')
     await expect.poll(() => office.cloud.mailsTo(addressOf('Carol'))).toHaveLength(1)
