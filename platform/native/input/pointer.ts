@@ -9,6 +9,9 @@ const mostNotches = 30
 const userMovingMs = 300
 const thawWaitMs = 2000
 const thawPollMs = 2
+const rightButton = 3
+/** A program opens its context menu where the pointer is by the time that it gets to the click. */
+const contextMenuMs = 1500
 
 export interface Point {
   x: number
@@ -27,6 +30,7 @@ export class Pointer {
   #userMovedAt = -Infinity
   #isUserPressing = false
   #isThawing = false
+  #putBackTimer?: NodeJS.Timeout
 
   constructor(x: XDisplay) {
     this.#x = x
@@ -76,10 +80,11 @@ export class Pointer {
   async release(button: number): Promise<void> {
     this.#held.delete(button)
     this.#fake(buttonRelease, button)
-    await this.#putBack()
+    await this.#putBack(button === rightButton ? contextMenuMs : 0)
   }
 
   releaseAll(): void {
+    clearTimeout(this.#putBackTimer)
     // The releases leave at once; only the way back could fail, when the connection closes.
     for (const button of this.#held.keys()) this.release(button).catch(() => {})
   }
@@ -110,7 +115,8 @@ export class Pointer {
     }
   }
 
-  async #putBack(): Promise<void> {
+  /** The pointer stays where it is when anybody moves it meanwhile. */
+  async #putBack(delayMs = 0): Promise<void> {
     if (this.#isInUse) return
     const place = this.#expected
     this.#isThawing = true
@@ -120,7 +126,10 @@ export class Pointer {
     } finally {
       this.#isThawing = false
     }
-    if (this.#userPosition && this.#expected === place) this.moveTo(this.#userPosition)
+    const goBack = () => this.#userPosition && this.#expected === place && this.moveTo(this.#userPosition)
+    clearTimeout(this.#putBackTimer)
+    if (delayMs > 0) this.#putBackTimer = setTimeout(goBack, delayMs)
+    else goBack()
   }
 
   async #query(): Promise<Point & { isPressed: boolean }> {
