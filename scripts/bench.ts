@@ -19,6 +19,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   conference: async () => (await import('@orvelle/e2e/bench/conference.ts')).benchConference(),
   session: async () => (await import('@orvelle/e2e/bench/session.ts')).benchSession(),
   control: async () => (await import('@orvelle/e2e/bench/control.ts')).benchControl(),
+  'weak-link': async () => (await import('@orvelle/e2e/bench/weak-link.ts')).benchWeakLink(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
   menu: async () => (await import('@orvelle/e2e/bench/menu.ts')).benchMenu(),
 }

@@ -1,15 +1,35 @@
+import type { ConferenceKind } from '../signalling/access-token.ts'
+
+// All rates are in bits a second and count video only.
+
 /** A video below this rate is no use to anybody; a receiver that can't take it gets fewer videos. */
 const leastVideoRate = 150_000
 const unlimitedFrom = 20_000_000
+const toleratedLoss = 0.1
+const toleratedQueueMs = 100
 
-/**
- * What a receiver can take, in bits a second, after another second in which it was sent `sent` and the given share of
- * packets didn't arrive.
- */
-export function nextLimit(limit: number, lostShare: number, sent: number): number {
-  if (lostShare > 0.1) return Math.max(leastVideoRate, Math.min(limit, sent) * (1 - lostShare / 2))
-  if (lostShare > 0.02) return limit
-  const raised = limit * 1.1
+/** A weak receiver never takes a video below this rate for the others. It gets fewer frames instead. */
+export const decentRates: Record<ConferenceKind, number> = { capture: 1_500_000, av: 500_000 }
+
+/** How a number of packets reached a receiver. */
+export interface Delivery {
+  lostShare: number
+  /** How long even the fastest of them waited in queues on the way. */
+  queueMs: number
+  /** The rate at which they arrived. */
+  rate: number
+}
+
+export const isCongested = ({ lostShare, queueMs }: Delivery): boolean =>
+  lostShare > toleratedLoss || queueMs > toleratedQueueMs
+
+/** A little less than what got through a congested link, so that its queues drain. */
+export const loweredLimit = (limit: number, { rate }: Delivery): number =>
+  Math.max(leastVideoRate, 0.85 * Math.min(limit, rate))
+
+/** The limit after a second without congestion. One that isn't used is not put to the test, and rises slowly. */
+export function raisedLimit(limit: number, sentRate: number): number {
+  const raised = limit * (sentRate > 0.7 * limit ? 1.1 : 1.03)
   return raised > unlimitedFrom ? Infinity : raised
 }
 
@@ -22,15 +42,18 @@ export interface Receiver {
 }
 
 /**
- * The rate for each sender that is to send less than it could: all get the same stream, so the weakest receiver decides,
- * down to the least useful rate.
+ * The rate for each sender that is to send less than it could. All get the same stream, so the weakest receiver decides,
+ * but below `decentRate` only if nobody can take that much.
  */
-export function senderLimits(receivers: Receiver[]): Map<string, number> {
+export function senderLimits(receivers: Receiver[], decentRate: number): Map<string, number> {
+  const shares = receivers.flatMap(({ limit, owners }) =>
+    owners.map((owner) => ({ owner, rate: (0.9 * limit) / owners.length })),
+  )
   const limits = new Map<string, number>()
-  for (const { limit, owners } of receivers) {
-    if (limit === Infinity) continue
-    const share = Math.max(leastVideoRate, limit / owners.length)
-    for (const owner of owners) limits.set(owner, Math.min(share, limits.get(owner) ?? Infinity))
+  for (const [owner, ownShares] of Map.groupBy(shares, ({ owner }) => owner)) {
+    const rates = ownShares.map(({ rate }) => rate)
+    const limit = Math.max(Math.min(...rates), Math.min(decentRate, Math.max(...rates)))
+    if (limit < Infinity) limits.set(owner, limit)
   }
   return limits
 }

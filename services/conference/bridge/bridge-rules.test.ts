@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { nextLimit, senderLimits } from './bandwidth.ts'
+import { senderLimits } from './bandwidth.ts'
 import { chooseVideos } from './choose-videos.ts'
 import { ContinuousNumbers } from './packet-numbers.ts'
 import { parseReceiverConstraints } from './receiver-constraints.ts'
@@ -29,29 +29,26 @@ test.each([
   expect([...chosen.keys()]).toEqual(owners.map((owner) => `${owner}-v0`))
 })
 
-test('the weakest receiver decides how much a sender may send, down to what is of use', () => {
-  const limits = senderLimits([
-    { limit: Infinity, owners: ['a', 'b', 'c'] },
-    { limit: 2_000_000, owners: ['a', 'b'] },
-    { limit: 400_000, owners: ['b'] },
-    { limit: 10_000, owners: ['d'] },
-  ])
-  expect(Object.fromEntries(limits)).toEqual({ a: 1_000_000, b: 400_000, d: 150_000 })
-})
-
-test('a receiver that loses packets is sent less until it loses none', () => {
-  expect(nextLimit(Infinity, 0.2, 1_000_000)).toBe(900_000)
-  expect(nextLimit(900_000, 0.05, 900_000)).toBe(900_000)
-  expect(nextLimit(900_000, 0, 900_000)).toBeGreaterThan(900_000)
+test.each([
+  ['nobody is weak', [Infinity, Infinity], undefined],
+  ['the weakest decides', [Infinity, 2_000_000], 1_800_000],
+  ['but not below a decent rate', [Infinity, 200_000], 500_000],
+  ['unless nobody can take that', [400_000, 200_000], 360_000],
+])('the limit of a sender: %s', (_rule, limits, rate) => {
+  const receivers = limits.map((limit) => ({ limit, owners: ['a'] }))
+  expect(senderLimits(receivers, 500_000).get('a')).toBe(rate)
 })
 
 test('a receiver counts no gap for the time when it was sent nothing, and is understood afterwards', () => {
   const numbers = new ContinuousNumbers()
-  expect([65_534, 65_535, 65_536].map((number) => numbers.numberFor(number))).toEqual([65_534, 65_535, 65_536])
-  numbers.pause()
-  expect([70_000, 69_999, 70_001].map((number) => numbers.numberFor(number))).toEqual([65_537, undefined, 65_538])
-  expect(numbers.originalOf(65_538 & 0xffff)).toBe(70_001 & 0xffff)
-  expect(numbers.shortNumberOf(70_001 & 0xffff)).toBe(65_538 & 0xffff)
+  const numbersFor = (...originals: number[]) => originals.map((original) => numbers.numberFor(original))
+  numbers.resumeAt(65_534)
+  expect(numbersFor(65_534, 65_536)).toEqual([0, 2])
+  numbers.pauseAt(65_537)
+  expect(numbersFor(65_537, 65_535)).toEqual([undefined, 1])
+  numbers.resumeAt(70_000)
+  expect(numbersFor(70_000, 69_999, 70_001)).toEqual([3, undefined, 4])
+  expect([2, 4, 5].map((number) => numbers.originalOf(number))).toEqual([undefined, 70_001, undefined])
 })
 
 test('requests for lost packets are read as they are written, and broken ones are no harm', () => {

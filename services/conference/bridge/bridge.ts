@@ -3,9 +3,8 @@ import { senderLimits, videosWithin } from './bandwidth.ts'
 import { type Video, chooseVideos } from './choose-videos.ts'
 import type { Endpoint } from './endpoint.ts'
 import type { MediaLink } from './media-link.ts'
-import type { MediaStream } from './media-stream.ts'
-import { bitrateLimit, missingPackets, readRtcp, withoutReports } from './rtcp.ts'
-import { extensionOf, readRtp } from './rtp.ts'
+import { bitrateLimit, readRtcp, withoutReports } from './rtcp.ts'
+import { extensionOf, fromRepeat, type RtpPacket } from './rtp.ts'
 import { speakerAmong } from './speakers.ts'
 
 const tickMs = 100
@@ -15,15 +14,21 @@ const secondTicks = 10
 const ampleRate = 50_000_000
 /** The height that stands for no limit; the members know no other way to say it. */
 const fullHeight = 2160
+const clockRates = { audio: 48_000, video: 90_000 }
 
 /** Passes the media of one conference on: to each member what it wants of the others, and can take. */
 export class Bridge {
+  readonly #decentRate: number
   readonly #endpoints = new Map<string, Endpoint>()
   /** The last speakers, the latest first. */
   #speakers: string[] = []
   #limits = new Map<string, number>()
   #timer: NodeJS.Timeout | undefined
   #ticks = 0
+
+  constructor(decentRate: number) {
+    this.#decentRate = decentRate
+  }
 
   others(endpoint: Endpoint): Endpoint[] {
     return [...this.#endpoints.values()].filter((other) => other !== endpoint)
@@ -52,12 +57,9 @@ export class Bridge {
   listenTo(endpoint: Endpoint, link: MediaLink) {
     const isCurrent = () => endpoint.link === link
     return {
-      onConnected: () => {
-        const now = performance.now()
-        for (const stream of this.#streamsFor(endpoint)) if (stream.media === 'video') stream.wantPicture(now)
-      },
-      onRtp: (packet: Buffer, number: number) => {
-        if (isCurrent()) this.#forward(endpoint, packet, number)
+      onConnected: () => this.update(),
+      onRtp: (packet: RtpPacket) => {
+        if (isCurrent()) this.#forward(endpoint, packet)
       },
       onRtcp: (packets: Buffer) => {
         if (isCurrent()) this.#takeFeedback(endpoint, packets)
@@ -81,15 +83,15 @@ export class Bridge {
   #choose(endpoint: Endpoint, videos: Video[]): void {
     const foreign = videos.filter(({ owner }) => owner !== endpoint.id)
     const former = endpoint.videos
-    endpoint.videos = chooseVideos(foreign, endpoint.constraints, videosWithin(endpoint.limit))
+    const room = videosWithin(endpoint.constraints.bandwidth ?? endpoint.downlink.limit)
+    endpoint.videos = chooseVideos(foreign, endpoint.constraints, room)
+    const streams = endpoint.link?.isConnected
+      ? this.others(endpoint).flatMap(({ streams }) => [...streams.values()])
+      : []
+    endpoint.setFeeds(streams.filter(({ media, source }) => media === 'audio' || endpoint.videos.has(source)))
+    for (const feed of endpoint.feeds.values()) feed.askToResume(performance.now())
     const isSame = former.size === endpoint.videos.size && [...former.keys()].every((name) => endpoint.videos.has(name))
     if (isSame) return
-    const now = performance.now()
-    for (const stream of this.others(endpoint).flatMap((other) => [...other.streams.values()])) {
-      if (stream.media !== 'video' || former.has(stream.source) === endpoint.videos.has(stream.source)) continue
-      if (former.has(stream.source)) endpoint.numbersOf(stream.ssrc).pause()
-      else if (stream.repeated === undefined) stream.wantPicture(now)
-    }
     const owners = foreign.filter(({ source }) => endpoint.videos.has(source)).map(({ owner }) => owner)
     endpoint.tell({ colibriClass: 'LastNEndpointsChangeEvent', lastNEndpoints: [...new Set(owners)] })
   }
@@ -115,59 +117,37 @@ export class Bridge {
     })
   }
 
-  /** The streams that a member gets now. */
-  #streamsFor(endpoint: Endpoint): MediaStream[] {
-    return this.others(endpoint)
-      .flatMap(({ streams }) => [...streams.values()])
-      .filter((stream) => gets(endpoint, stream))
-  }
-
-  #forward(sender: Endpoint, packet: Buffer, number: number): void {
-    const rtp = readRtp(packet)
-    const stream = rtp && sender.streams.get(rtp.ssrc)
+  #forward(sender: Endpoint, received: RtpPacket): void {
+    const { ssrc, number, timestamp, header } = received
+    const stream =
+      sender.streams.get(ssrc) ?? [...sender.streams.values()].find(({ repeatSsrc }) => repeatSsrc === ssrc)
     if (!stream) return
-    const { ssrc, header, payload } = rtp
     const now = performance.now()
-    sender.reception.note(ssrc, number, rtp.timestamp, stream.clockRate, now)
+    sender.reception.note(ssrc, number, timestamp, clockRates[stream.media], now)
     if (stream.media === 'audio') {
-      const level = extensionOf(header, extensions.audioLevel)?.[1]
-      if (level !== undefined) sender.noteLevel(127 - (level & 127))
+      const level = extensionOf(header, extensions.audioLevel, 1)
+      if (level) sender.noteLevel(127 - (level.readUInt8() & 127))
     } else {
-      const transport = extensionOf(header, extensions.transportNumber)
-      if (transport) sender.reception.noteTransportNumber(transport.readUInt16BE(1), now)
-      transport?.fill(0) // it counts the way to the bridge only
+      const transportNumber = extensionOf(header, extensions.transportNumber, 2)
+      if (transportNumber) sender.reception.noteTransportNumber(transportNumber.readUInt16BE(), now)
     }
-    const repeatedNumber = stream.repeated !== undefined && payload.length > 2 ? payload.readUInt16BE(0) : undefined
-    for (const receiver of this.#endpoints.values()) {
-      if (receiver === sender || !receiver.link?.isConnected || !gets(receiver, stream)) continue
-      const newNumber = receiver.numbersOf(ssrc).numberFor(number)
-      if (newNumber === undefined) continue
-      header.writeUInt16BE(newNumber & 0xffff, 2)
-      if (repeatedNumber !== undefined) {
-        payload.writeUInt16BE(receiver.numbersOf(stream.repeated!).shortNumberOf(repeatedNumber), 0)
-      }
-      receiver.link.sendRtp(header, payload, ssrc, newNumber)
-      receiver.noteSent(packet.length)
-    }
+    const packet = ssrc === stream.ssrc ? received : fromRepeat(received, stream)
+    if (!packet || !stream.keep(packet, now)) return
+    for (const { feeds } of this.#endpoints.values()) feeds.get(stream)?.pass(packet)
   }
 
   #takeFeedback(endpoint: Endpoint, packets: Buffer): void {
     const now = performance.now()
+    const feedOf = (ssrc: number) => [...endpoint.feeds].find(([stream]) => stream.ssrc === ssrc)?.[1]
     for (const message of readRtcp(packets)) {
-      if ('reports' in message) endpoint.noteReports(message.reports)
-      if (message.kind === 'sender-report') {
+      if (message.kind === 'arrivals') endpoint.downlink.noteArrivals(message.arrivals)
+      else if (message.kind === 'missing') feedOf(message.ssrc)?.repeat(message.numbers, now)
+      else if (message.kind === 'picture-lost') feedOf(message.ssrc)?.notePictureLost(now)
+      else {
+        endpoint.reception.noteSenderReport(message.ssrc, message.packet, now)
         const stream = endpoint.streams.get(message.ssrc)
-        if (!stream) continue
-        endpoint.reception.noteSenderReport(stream.ssrc, message.packet, now)
-        const report = withoutReports(message.packet)
-        for (const other of this.others(endpoint)) if (gets(other, stream)) other.link?.sendRtcp(report)
-      } else if (message.kind !== 'receiver-report') {
-        const stream = this.#streamsFor(endpoint).find(({ ssrc }) => ssrc === message.ssrc)
-        if (message.kind === 'picture-lost') stream?.wantPicture(now)
-        else if (stream) {
-          const numbers = message.numbers.map((number) => endpoint.numbersOf(stream.ssrc).originalOf(number))
-          stream.owner.link?.sendRtcp(missingPackets(stream.ssrc, numbers))
-        }
+        const receivers = this.others(endpoint).filter(({ feeds }) => stream && feeds.has(stream))
+        for (const receiver of receivers) receiver.sendRtcp(withoutReports(message.packet))
       }
     }
   }
@@ -175,10 +155,11 @@ export class Bridge {
   #tick(): void {
     const now = performance.now()
     this.#ticks++
-    for (const { link, reception, streams } of this.#endpoints.values()) {
-      const [video] = [...streams.values()].filter(({ media }) => media === 'video')
+    for (const { link, reception, streams, feeds } of this.#endpoints.values()) {
+      const video = [...streams.values()].find(({ media }) => media === 'video')
       const arrivals = video && reception.arrivals(video.ssrc)
       if (arrivals) link?.sendRtcp(arrivals)
+      for (const feed of feeds.values()) feed.askToResume(now)
       for (const stream of streams.values()) stream.askForPicture(now)
     }
     if (this.#ticks % speakerTicks === 0) this.#updateSpeaker()
@@ -198,27 +179,22 @@ export class Bridge {
   #updateLimits(now: number): void {
     for (const endpoint of this.#endpoints.values()) {
       const report = endpoint.reception.report(now)
-      if (report) endpoint.link?.sendRtcp(report)
-      const former = videosWithin(endpoint.limit)
-      endpoint.updateLimit()
-      if (videosWithin(endpoint.limit) !== former) this.update()
+      if (report) endpoint.sendRtcp(report)
+      endpoint.downlink.probe()
     }
+    this.update()
     const ownerOf = new Map<string, string>()
     for (const { id, streams } of this.#endpoints.values())
       for (const { source } of streams.values()) ownerOf.set(source, id)
-    const receivers = [...this.#endpoints.values()].map(({ limit, videos }) => ({
-      limit,
+    const receivers = [...this.#endpoints.values()].map(({ downlink, videos }) => ({
+      limit: downlink.limit,
       owners: [...videos.keys()].map((source) => ownerOf.get(source)!),
     }))
-    const limits = senderLimits(receivers)
+    const limits = senderLimits(receivers, this.#decentRate)
     for (const id of new Set([...limits.keys(), ...this.#limits.keys()])) {
       const endpoint = this.#endpoints.get(id)
-      endpoint?.link?.sendRtcp(bitrateLimit([...endpoint.streams.keys()], limits.get(id) ?? ampleRate))
+      endpoint?.sendRtcp(bitrateLimit([...endpoint.streams.keys()], limits.get(id) ?? ampleRate))
     }
     this.#limits = limits
   }
 }
-
-/** Voices go to everybody. */
-const gets = (receiver: Endpoint, stream: MediaStream): boolean =>
-  stream.media === 'audio' || receiver.videos.has(stream.source)

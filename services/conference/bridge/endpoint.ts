@@ -1,12 +1,12 @@
-import { type Announced, ssrcsOf } from '../focus/sources.ts'
+import type { Announced } from '../focus/sources.ts'
 import type { GuardedSocket } from '../signalling/guarded-socket.ts'
-import { nextLimit } from './bandwidth.ts'
+import { Downlink } from './downlink.ts'
+import { Feed } from './feed.ts'
 import type { MediaLink } from './media-link.ts'
 import { MediaStream } from './media-stream.ts'
 import { ContinuousNumbers } from './packet-numbers.ts'
 import { Reception } from './reception.ts'
 import { noConstraints } from './receiver-constraints.ts'
-import type { StreamReport } from './rtcp.ts'
 
 /** One member at the bridge: what it sends, what it gets, and how well. */
 export class Endpoint {
@@ -14,7 +14,7 @@ export class Endpoint {
   link: MediaLink | undefined
   channel: GuardedSocket | undefined
 
-  /** What it sends, by SSRC. */
+  /** What it sends, by SSRC. The streams of repeats are not among them. */
   streams = new Map<number, MediaStream>()
   reception = new Reception()
   loudness = 0
@@ -24,13 +24,11 @@ export class Endpoint {
   constraints = noConstraints
   /** The videos that it gets, with the heights it wants. */
   videos = new Map<string, number>()
-  /** What it can take, in bits a second. */
-  limit = Infinity
+  /** The streams that it gets. */
+  feeds = new Map<MediaStream, Feed>()
+  downlink = this.#newDownlink()
+  /** They last as long as the link does, whose encryption counts with them. */
   readonly #numbers = new Map<number, ContinuousNumbers>()
-  readonly #reports = new Map<number, StreamReport>()
-  #sentBits = 0
-  #expected = 0
-  #lost = 0
   #levels: number[] = []
 
   constructor(id: string) {
@@ -41,61 +39,41 @@ export class Endpoint {
   renewLink(link: MediaLink | undefined): void {
     this.link = link
     this.reception = new Reception()
+    this.downlink = this.#newDownlink()
+    this.feeds.clear()
     this.#numbers.clear()
-    this.#reports.clear()
-    this.limit = Infinity
   }
 
   setSources(announced: Announced[]): void {
+    const sources = announced.filter((source) => 'ssrc' in source)
     const repeats = new Map<number, number>()
     const leaders = new Map<number, number>()
-    for (const group of announced) {
-      if (!('ssrcs' in group)) continue
+    for (const group of announced.filter((source) => 'ssrcs' in source)) {
       const [first, second] = group.ssrcs as [number, number?]
-      if (group.semantics === 'FID' && second) repeats.set(second, first)
+      if (group.semantics === 'FID' && second) repeats.set(first, second)
       for (const ssrc of group.ssrcs) leaders.set(ssrc, first)
     }
-    const names = new Map(announced.flatMap((source) => ('ssrcs' in source ? [] : [[source.ssrc, source.name]])))
+    const names = new Map(sources.map(({ ssrc, name }) => [ssrc, name]))
+    const repeatSsrcs = new Set(repeats.values())
     const streams = new Map<number, MediaStream>()
-    for (const source of announced) {
-      if ('ssrcs' in source) continue
-      const [ssrc] = ssrcsOf(source) as [number]
-      const name = names.get(leaders.get(ssrc) ?? ssrc) ?? source.name ?? `${this.id}-${source.media[0]}0`
-      const stream = { ssrc, media: source.media, owner: this, source: name, repeated: repeats.get(ssrc) }
-      streams.set(ssrc, this.streams.get(ssrc) ?? new MediaStream(stream))
+    for (const { ssrc, media, name } of sources.filter(({ ssrc }) => !repeatSsrcs.has(ssrc))) {
+      const source = names.get(leaders.get(ssrc) ?? ssrc) ?? name ?? `${this.id}-${media[0]}0`
+      const stream = this.streams.get(ssrc) ?? new MediaStream({ ssrc, media, owner: this, source })
+      stream.repeatSsrc = repeats.get(ssrc)
+      streams.set(ssrc, stream)
     }
-    for (const ssrc of this.streams.keys()) if (!streams.has(ssrc)) this.reception.forget(ssrc)
+    this.reception.keepOnly(names)
     this.streams = streams
   }
 
-  /** How this receiver counts a stream's packets. */
-  numbersOf(ssrc: number): ContinuousNumbers {
-    let numbers = this.#numbers.get(ssrc)
-    if (!numbers) this.#numbers.set(ssrc, (numbers = new ContinuousNumbers()))
-    return numbers
+  /** From now on it gets these streams. */
+  setFeeds(streams: MediaStream[]): void {
+    const newFeed = (stream: MediaStream) => new Feed(stream, this.downlink, (ssrc) => this.#numbersOf(ssrc))
+    this.feeds = new Map(streams.map((stream) => [stream, this.feeds.get(stream) ?? newFeed(stream)]))
   }
 
-  noteSent(bytes: number): void {
-    this.#sentBits += 8 * bytes
-  }
-
-  /** What it says about the streams that it gets. */
-  noteReports(reports: StreamReport[]): void {
-    for (const report of reports) {
-      if (!this.#numbers.has(report.ssrc)) continue
-      const last = this.#reports.get(report.ssrc)
-      this.#reports.set(report.ssrc, report)
-      if (!last || report.highestNumber < last.highestNumber) continue
-      this.#expected += report.highestNumber - last.highestNumber
-      this.#lost += Math.max(0, report.lost - last.lost)
-    }
-  }
-
-  /** Once a second: how much it can take from now on. */
-  updateLimit(): void {
-    const lostShare = this.#expected > 0 ? Math.min(1, this.#lost / this.#expected) : 0
-    this.limit = this.constraints.bandwidth ?? nextLimit(this.limit, lostShare, this.#sentBits)
-    this.#sentBits = this.#expected = this.#lost = 0
+  sendRtcp(packets: Buffer): void {
+    this.link?.sendRtcp(packets)
   }
 
   noteLevel(level: number): void {
@@ -112,5 +90,16 @@ export class Endpoint {
 
   tell(message: Record<string, unknown>): void {
     this.channel?.send(JSON.stringify(message))
+  }
+
+  #newDownlink(): Downlink {
+    const { link } = this
+    return new Downlink({ sendRtp: (packet) => link?.sendRtp(packet) })
+  }
+
+  #numbersOf(ssrc: number): ContinuousNumbers {
+    let numbers = this.#numbers.get(ssrc)
+    if (!numbers) this.#numbers.set(ssrc, (numbers = new ContinuousNumbers()))
+    return numbers
   }
 }

@@ -13,6 +13,7 @@ import {
 } from 'werift'
 import { Allowance } from '../signalling/allowance.ts'
 import { extendNumber } from './packet-numbers.ts'
+import { readRtp, type RtpPacket } from './rtp.ts'
 
 export interface Candidate {
   foundation: string
@@ -39,8 +40,7 @@ export interface PublicMedia {
 
 export interface MediaEvents {
   onConnected: () => void
-  /** A decrypted packet; `number` is its sequence number, counted on beyond 16 bits. */
-  onRtp: (packet: Buffer, number: number) => void
+  onRtp: (packet: RtpPacket) => void
   onRtcp: (packets: Buffer) => void
 }
 
@@ -171,8 +171,8 @@ export class MediaLink {
     events.onConnected()
   }
 
-  /** Encrypts and sends a packet whose header already holds the low 16 bits of the number. */
-  sendRtp(header: Buffer<ArrayBuffer>, payload: Buffer, ssrc: number, number: number): void {
+  sendRtp({ header, payload, ssrc, number }: RtpPacket): void {
+    if (!this.isConnected) return
     this.#header.bytes = header
     this.#header.ssrc = ssrc
     this.#header.sequenceNumber = number & 0xffff
@@ -208,7 +208,8 @@ export class MediaLink {
       if (this.#allowance.spend(data.length) > 0) return
       if (last === undefined && this.#numbers.size >= streamLimit) return
       if (last === undefined || number > last) this.#numbers.set(ssrc, number)
-      onRtp(packet, number)
+      const rtp = readRtp(packet, number)
+      if (rtp) onRtp(rtp)
     } catch (error) {
       // Somebody else's packet, or a broken one, is as good as lost.
       const isBroken = error instanceof RangeError || (error as Error).name === 'SrtpAuthenticationError'

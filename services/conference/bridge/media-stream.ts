@@ -1,43 +1,93 @@
 import type { Media } from '../focus/sources.ts'
-import { pictureLoss } from './rtcp.ts'
 import type { Endpoint } from './endpoint.ts'
+import { extendNumber } from './packet-numbers.ts'
+import { missingPackets, pictureLoss } from './rtcp.ts'
+import type { RtpPacket } from './rtp.ts'
 
 const pictureIntervalMs = 300
+/** About a second of the fastest video, and several of a usual one. */
+const keptPackets = 1024
+/** Several receivers miss the same packet at about the same time. */
+const askAgainAfterMs = 100
+const askedAtOnce = 200
 
-/** One RTP stream that a member sends. */
+/** One RTP stream that a member sends, with its latest packets. */
 export class MediaStream {
   readonly ssrc: number
   readonly media: Media
-  readonly owner: Endpoint
+  readonly owner: Pick<Endpoint, 'sendRtcp'>
   /** The camera or window that it shows, by the name under which receivers ask for it. */
   readonly source: string
-  /** The stream whose lost packets this one repeats. */
-  readonly repeated: number | undefined
+  /** The stream in which lost packets of this one are repeated. */
+  repeatSsrc: number | undefined
+  readonly #kept: (RtpPacket | undefined)[] = []
+  readonly #asked: ({ number: number; at: number } | undefined)[] = []
+  #highest: number | undefined
   #isPictureWanted = false
-  #askedAt = -Infinity
+  #pictureAskedAt = -Infinity
 
-  constructor(stream: Pick<MediaStream, 'ssrc' | 'media' | 'owner' | 'source' | 'repeated'>) {
+  constructor(stream: Pick<MediaStream, 'ssrc' | 'media' | 'owner' | 'source'>) {
     this.ssrc = stream.ssrc
     this.media = stream.media
     this.owner = stream.owner
     this.source = stream.source
-    this.repeated = stream.repeated
   }
 
-  get clockRate(): number {
-    return this.media === 'audio' ? 48000 : 90000
+  /** The whole number of a recent packet, from its low 16 bits. */
+  numberOf(shortNumber: number): number {
+    return extendNumber(shortNumber, this.#highest)
   }
 
-  /** Someone needs a whole new picture. It is large, so one must do for all who ask within a short time. */
+  /** Answers whether the packet is new. No other may be passed on: its number would be encrypted twice. */
+  keep(packet: RtpPacket, now: number): boolean {
+    const { number } = packet
+    const highest = this.#highest ?? number
+    if (!this.#isRecent(number) || this.kept(number)) return false
+    this.#kept[number % keptPackets] = packet
+    this.#highest = Math.max(highest, number)
+    if (number > highest + 1) {
+      const skipped = Array.from(
+        { length: Math.min(askedAtOnce, number - highest - 1) },
+        (_, index) => highest + 1 + index,
+      )
+      this.askForMissing(skipped, now)
+    }
+    return true
+  }
+
+  kept(number: number): RtpPacket | undefined {
+    const packet = this.#kept[number % keptPackets]
+    return packet?.number === number ? packet : undefined
+  }
+
+  /** Asks the sender for those of the packets that haven't arrived. A lost piece of speech would come too late. */
+  askForMissing(numbers: number[], now: number): void {
+    if (this.media !== 'video') return
+    const isDue = (number: number) => {
+      const asked = this.#asked[number % keptPackets]
+      return asked?.number !== number || now - asked.at >= askAgainAfterMs
+    }
+    const missing = numbers
+      .filter((number) => this.#isRecent(number) && !this.kept(number) && isDue(number))
+      .slice(0, askedAtOnce)
+    for (const number of missing) this.#asked[number % keptPackets] = { number, at: now }
+    if (missing.length > 0) this.owner.sendRtcp(missingPackets(this.ssrc, missing))
+  }
+
+  /** Someone needs a key frame. It is large, so one must do for all who ask within a short time. */
   wantPicture(now: number): void {
     this.#isPictureWanted = true
     this.askForPicture(now)
   }
 
   askForPicture(now: number): void {
-    if (!this.#isPictureWanted || now - this.#askedAt < pictureIntervalMs) return
+    if (!this.#isPictureWanted || now - this.#pictureAskedAt < pictureIntervalMs) return
     this.#isPictureWanted = false
-    this.#askedAt = now
-    this.owner.link?.sendRtcp(pictureLoss(this.ssrc))
+    this.#pictureAskedAt = now
+    this.owner.sendRtcp(pictureLoss(this.ssrc))
+  }
+
+  #isRecent(number: number): boolean {
+    return number > (this.#highest ?? 0) - keptPackets
   }
 }

@@ -10,36 +10,52 @@ export function extendNumber(number: number, last: number | undefined): number {
  * packets for lost, ask for them, and in the end lose track of the encryption's counter.
  */
 export class ContinuousNumbers {
+  /** The original numbers that the receiver gets; `end` is the first one that it doesn't get. */
+  #run = { first: 0, end: 0 }
   #offset = 0
-  #first = 0
   #last = -1
-  #isPaused = true
 
-  pause(): void {
-    this.#isPaused = true
+  get isPaused(): boolean {
+    return this.#run.end < Infinity
   }
 
-  /** The number under which the receiver gets a packet; nothing for one from before it began or went on. */
+  /** Pauses, and takes any original number to go on with. */
+  reset(): void {
+    this.#run = { first: 0, end: 0 }
+  }
+
+  pauseAt(original: number): void {
+    this.#run.end = original
+  }
+
+  /** Does nothing for a late packet from before the pause. */
+  resumeAt(original: number): void {
+    if (original < this.#run.end) return
+    this.#run = { first: original, end: Infinity }
+    this.#offset = original - this.next()
+  }
+
+  /** The number under which the receiver gets a packet, if it gets it. */
   numberFor(original: number): number | undefined {
-    if (this.#isPaused) {
-      // The receiver counts the first number's range as the first one.
-      this.#offset = this.#last < 0 ? original - (original & 0xffff) : original - this.#last - 1
-      this.#first = original
-      this.#isPaused = false
-    }
-    if (original < this.#first) return undefined
+    if (!this.#isInRun(original)) return undefined
     const number = original - this.#offset
     this.#last = Math.max(this.#last, number)
     return number
   }
 
-  /** The low 16 bits of the original number of a packet that the receiver speaks of. */
-  originalOf(number: number): number {
-    return (number + this.#offset) & 0xffff
+  /** The original number of a packet that the receiver names by its low 16 bits, if it was to get it. */
+  originalOf(shortNumber: number): number | undefined {
+    const number = extendNumber(shortNumber, this.#last)
+    const original = number + this.#offset
+    return number <= this.#last && this.#isInRun(original) ? original : undefined
   }
 
-  /** The reverse of `originalOf`. */
-  shortNumberOf(original: number): number {
-    return (original - this.#offset) & 0xffff
+  /** A number that no packet has had. */
+  next(): number {
+    return ++this.#last
+  }
+
+  #isInRun(original: number): boolean {
+    return original >= this.#run.first && original < this.#run.end
   }
 }

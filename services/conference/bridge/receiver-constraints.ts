@@ -6,7 +6,7 @@ export interface ReceiverConstraints {
   preferred: string[]
   heights: Map<string, number>
   defaultHeight: number
-  /** What the receiver says it can take, in bits a second, whatever the bridge thinks. */
+  /** In bits a second. A receiver that names it gets as many videos as fit, if need be with fewer frames. */
   bandwidth?: number | undefined
 }
 

@@ -61,8 +61,8 @@ export class Reception {
     stream.lastReportAt = now
   }
 
-  forget(ssrc: number): void {
-    this.#streams.delete(ssrc)
+  keepOnly(ssrcs: Pick<Set<number>, 'has'>): void {
+    for (const ssrc of this.#streams.keys()) if (!ssrcs.has(ssrc)) this.#streams.delete(ssrc)
   }
 
   /** When the packets since the last call arrived. */

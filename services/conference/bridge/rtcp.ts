@@ -4,17 +4,18 @@ const bridgeSsrc = 11
 const types = { senderReport: 200, receiverReport: 201, transportFeedback: 205, payloadFeedback: 206 } as const
 const formats = { nack: 1, transportNumbers: 15, pictureLoss: 1, bitrate: 15 } as const
 
-/** What one receiver says about a stream that it gets. */
-export interface StreamReport {
-  ssrc: number
-  /** Packets lost since the beginning. */
-  lost: number
-  highestNumber: number
+/** More packets than any honest report of arrivals covers. */
+const arrivalsLimit = 4096
+
+/** When a packet reached a receiver, in milliseconds on its own clock; a lost one has no time. */
+export interface Arrival {
+  number: number
+  at: number | undefined
 }
 
 export type RtcpMessage =
-  | { kind: 'sender-report'; ssrc: number; packet: Buffer; reports: StreamReport[] }
-  | { kind: 'receiver-report'; reports: StreamReport[] }
+  | { kind: 'sender-report'; ssrc: number; packet: Buffer }
+  | { kind: 'arrivals'; arrivals: Arrival[] }
   | { kind: 'missing'; ssrc: number; numbers: number[] }
   | { kind: 'picture-lost'; ssrc: number }
 
@@ -35,13 +36,14 @@ function readMessage(packet: Buffer): RtcpMessage | undefined {
   const type = packet[1]
   const format = packet[0]! & 0x1f
   if (type === types.senderReport && packet.length >= 28) {
-    return { kind: 'sender-report', ssrc: packet.readUInt32BE(4), packet, reports: readReports(packet, 28) }
+    return { kind: 'sender-report', ssrc: packet.readUInt32BE(4), packet }
   }
-  if (type === types.receiverReport) return { kind: 'receiver-report', reports: readReports(packet, 8) }
   if (packet.length < 12) return undefined
   const ssrc = packet.readUInt32BE(8)
   if (type === types.payloadFeedback && format === formats.pictureLoss) return { kind: 'picture-lost', ssrc }
-  if (type !== types.transportFeedback || format !== formats.nack) return undefined
+  if (type !== types.transportFeedback) return undefined
+  if (format === formats.transportNumbers) return { kind: 'arrivals', arrivals: readArrivals(packet) }
+  if (format !== formats.nack) return undefined
   const numbers: number[] = []
   for (let at = 12; at + 4 <= packet.length; at += 4) {
     const first = packet.readUInt16BE(at)
@@ -52,13 +54,32 @@ function readMessage(packet: Buffer): RtcpMessage | undefined {
   return { kind: 'missing', ssrc, numbers }
 }
 
-function readReports(packet: Buffer, start: number): StreamReport[] {
-  const reports: StreamReport[] = []
-  for (let at = start; at + 24 <= packet.length && reports.length < (packet[0]! & 0x1f); at += 24) {
-    const [ssrc, highestNumber] = [packet.readUInt32BE(at), packet.readUInt32BE(at + 8)]
-    reports.push({ ssrc, lost: packet.readIntBE(at + 5, 3), highestNumber })
+/** Each packet has a status: 0 for lost, else the size in bytes of its time since the one before. */
+function readArrivals(packet: Buffer): Arrival[] {
+  if (packet.length < 20) return []
+  const first = packet.readUInt16BE(12)
+  const count = Math.min(arrivalsLimit, packet.readUInt16BE(14))
+  const statuses: number[] = []
+  let at = 20
+  for (; statuses.length < count && at + 2 <= packet.length; at += 2) {
+    statuses.push(...statusesIn(packet.readUInt16BE(at)))
   }
-  return reports
+  const arrivals: Arrival[] = []
+  let time = 64 * packet.readUIntBE(16, 3)
+  for (const [index, size] of statuses.slice(0, count).entries()) {
+    if (size > 2 || at + size > packet.length) break
+    if (size > 0) time += (size === 1 ? packet.readUInt8(at) : packet.readInt16BE(at)) / 4
+    at += size
+    arrivals.push({ number: (first + index) & 0xffff, at: size > 0 ? time : undefined })
+  }
+  return arrivals
+}
+
+/** A chunk holds a run of one status, or a row of them with one or two bits each. */
+function statusesIn(chunk: number): number[] {
+  if ((chunk & 0x8000) === 0) return new Array<number>(chunk & 0x1fff).fill(chunk >> 13)
+  const bits = chunk & 0x4000 ? 2 : 1
+  return Array.from({ length: 14 / bits }, (_, place) => (chunk >> (14 - bits * (place + 1))) & (2 ** bits - 1))
 }
 
 function write(type: number, format: number, words: number): Buffer {
@@ -78,7 +99,12 @@ export function withoutReports(report: Buffer): Buffer {
   return packet
 }
 
-export interface ReportBlock extends StreamReport {
+/** What the bridge says about a stream that it gets. */
+export interface ReportBlock {
+  ssrc: number
+  /** Packets lost since the beginning. */
+  lost: number
+  highestNumber: number
   /** The share of packets lost since the last report, in 1/256. */
   fractionLost: number
   jitter: number
@@ -113,7 +139,7 @@ export function pictureLoss(ssrc: number): Buffer {
 export function missingPackets(ssrc: number, numbers: number[]): Buffer {
   const packet = write(types.transportFeedback, formats.nack, 2 + numbers.length)
   packet.writeUInt32BE(ssrc, 8)
-  for (const [index, number] of numbers.entries()) packet.writeUInt16BE(number, 12 + 4 * index)
+  for (const [index, number] of numbers.entries()) packet.writeUInt16BE(number & 0xffff, 12 + 4 * index)
   return packet
 }
 

@@ -6,6 +6,9 @@ import { type Media, mediaKinds } from './sources.ts'
 /** The RTP header extensions that the bridge reads, by their number. */
 export const extensions = { audioLevel: 1, transportNumber: 5 } as const
 
+/** The payload types of video, and those in which its lost packets are repeated. */
+export const videoFormats = { VP8: { id: 100, repeatId: 96 }, VP9: { id: 101, repeatId: 97 } } as const
+
 const videoFeedback = ['nack', 'nack pli', 'goog-remb', 'transport-cc']
 
 interface Format {
@@ -21,11 +24,20 @@ interface Format {
 const formats: Record<Media, Format[]> = {
   audio: [{ id: 111, name: 'opus', clockrate: 48000, channels: 2, parameters: { minptime: 10, useinbandfec: 1 } }],
   video: [
-    { id: 100, name: 'VP8', clockrate: 90000, feedback: videoFeedback },
-    { id: 101, name: 'VP9', clockrate: 90000, parameters: { 'profile-id': 0 }, feedback: videoFeedback },
-    // Members refuse their own description when lost packets can't be repeated.
-    { id: 96, name: 'rtx', clockrate: 90000, parameters: { apt: 100 } },
-    { id: 97, name: 'rtx', clockrate: 90000, parameters: { apt: 101 } },
+    { id: videoFormats.VP8.id, name: 'VP8', clockrate: 90000, feedback: videoFeedback },
+    {
+      id: videoFormats.VP9.id,
+      name: 'VP9',
+      clockrate: 90000,
+      parameters: { 'profile-id': 0 },
+      feedback: videoFeedback,
+    },
+    ...Object.values(videoFormats).map(({ id, repeatId }) => ({
+      id: repeatId,
+      name: 'rtx',
+      clockrate: 90000,
+      parameters: { apt: id },
+    })),
   ],
 }
 

@@ -20,7 +20,7 @@ export class Rooms {
 
   receive(stanza: Element, stream: MemberStream): void {
     const to = String(stanza.attrs.to ?? stream.domain)
-    const { conference, endpointId } = stream.access
+    const { kind, conference, endpointId } = stream.access
     const key = keyOf(stream.access)
     if (!to.includes('@')) {
       if (stanza.name === 'iq' && stanza.attrs.type !== 'result' && stanza.attrs.type !== 'error') {
@@ -33,7 +33,7 @@ export class Rooms {
     } else if (!this.#rooms.has(key) && this.#rooms.size >= roomLimit) {
       stream.send(refusalOf(stanza, 'resource-constraint'))
     } else {
-      const room = this.#rooms.get(key) ?? new Room(new Focus(this.#options))
+      const room = this.#rooms.get(key) ?? new Room(new Focus(kind, this.#options))
       room.receive(stanza, stream)
       this.#keep(key, room)
     }

@@ -1,0 +1,92 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
+import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
+import { attempt } from 'es-toolkit'
+import { showClockPage, watchClockPage } from '../fixtures/capture/clock-page.ts'
+import type { NarrowLink } from '../fixtures/conference/distant-server.ts'
+import { shareWindows, startEventLog } from '../fixtures/meeting/desktop.ts'
+import type { Member } from '../fixtures/meeting/member.ts'
+import { PairWindow } from '../fixtures/meeting/pair-window.ts'
+import { gatherTeam } from '../fixtures/meeting/team.ts'
+import { launchOffice } from '../fixtures/office.ts'
+
+const settleMs = 10_000
+const measuredMs = 20_000
+
+/**
+ * Ann sends her camera and a scrolling window to Bob and Carl, 40 ms from the server. Bob's link carries 500 kbit/s;
+ * the baseline is the same call before it was narrowed.
+ */
+export async function benchWeakLink(): Promise<Figure[]> {
+  const office = await launchOffice({ hasConference: true })
+  const server = fork(
+    path.join(import.meta.dirname, '../fixtures/conference/distant-server.ts'),
+    [`--key-file=${office.servicesFolder}/conference.key`, `--port=${office.conferencePort}`],
+    { stdio: ['pipe', 'pipe', 'inherit', 'ipc'] },
+  )
+  let stopPage = () => {}
+  try {
+    await once(server.stdout!, 'data')
+    const settings = { sharingNotificationPreference: 'never' } as const
+    const { members, room } = await gatherTeam(office, ['Ann', 'Bob', 'Carl'] as const, { settings })
+    const [ann, bob, carl] = members
+    await Promise.all(members.map((member) => member.join(room)))
+    await ann.meets(bob, carl)
+    await ann.click('Turn on camera')
+    const { id } = await startEventLog(ann, '800x600+100+300')
+    stopPage = await showClockPage(ann.display, id)
+    await shareWindows(ann, id)
+    const watchers = await Promise.all([bob, carl].map(watcherFor))
+    const measure = async () => {
+      await sleep(settleMs)
+      const [slow, other, voices] = await Promise.all([watchers[0]!(), watchers[1]!(), timesHeard(bob)])
+      return { slow, other, voices }
+    }
+
+    const wide = await measure()
+    server.send({ ports: udpPortsOf(bob), bitsPerSecond: 500_000 } satisfies NarrowLink)
+    const narrow = await measure()
+    const rate = (ages: number[]) => (1000 * ages.length) / measuredMs
+    return [
+      figure('slow receiver, window', rate(narrow.slow), 'frames/s', rate(wide.slow)),
+      medianTime('slow receiver, behind', narrow.slow, wide.slow),
+      figure('slow receiver, voices heard', narrow.voices, '%', wide.voices),
+      figure('other receiver, window', rate(narrow.other), 'frames/s', rate(wide.other)),
+      medianTime('other receiver, behind', narrow.other, wide.other),
+    ]
+  } finally {
+    stopPage()
+    await office.close()
+    server.kill()
+  }
+}
+
+async function watcherFor(viewer: Member): Promise<() => Promise<number[]>> {
+  const window = await PairWindow.find(viewer, 'Ann - Xev')
+  return async () => watchClockPage(viewer.display, innerArea(await window.bounds(), 1), measuredMs)
+}
+
+/** In how many of a hundred short listens the member hears both others. */
+async function timesHeard(member: Member): Promise<number> {
+  const listens: boolean[] = []
+  for (const end = Date.now() + measuredMs; Date.now() < end; await sleep(500)) {
+    listens.push((await member.perceived()).heard.length === 2)
+  }
+  return (100 * listens.filter(Boolean).length) / listens.length
+}
+
+function udpPortsOf({ application }: Member): number[] {
+  const descriptors = application.processes().flatMap((line) => {
+    const folder = `/proc/${Number.parseInt(line)}/fd`
+    return readdirSync(folder).map((name) => attempt(() => readlinkSync(`${folder}/${name}`))[1])
+  })
+  return readFileSync('/proc/net/udp', 'utf8')
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .filter((fields) => descriptors.includes(`socket:[${fields[9]}]`))
+    .map(([, address]) => Number.parseInt(address!.split(':')[1]!, 16))
+}

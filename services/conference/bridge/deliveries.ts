@@ -1,0 +1,69 @@
+import type { Delivery } from './bandwidth.ts'
+import type { Arrival } from './rtcp.ts'
+
+/** A divisor of the numbers' range, so that a packet's place follows from its number. */
+const rememberedPackets = 4096
+/** Fewer packets or a shorter time would take a hiccup for congestion. */
+const sample = { packets: 20, ms: 400 }
+/** A longer gap between two arrivals means that nothing was sent, not that the link was busy. */
+const longestGapMs = 100
+/** The shortest delay is forgotten after one or two such periods: routes change and clocks drift. */
+const baseDelayPeriodMs = 30_000
+
+const newTally = (startedAt: number) => ({ startedAt, count: 0, lost: 0, bits: 0, busyMs: 0, leastDelay: Infinity })
+
+/** Numbers the packets for one receiver, and learns from its reports of their arrival what its link carries. */
+export class Deliveries {
+  readonly #sent: ({ number: number; at: number; bytes: number } | undefined)[] = []
+  #nextNumber = 0
+  #tally = newTally(-Infinity)
+  #lastArrival = -Infinity
+  #baseDelay = { former: Infinity, current: Infinity, since: -Infinity }
+
+  /** Answers the packet's transport number. */
+  noteSent(bytes: number, now: number): number {
+    const number = this.#nextNumber
+    this.#nextNumber = (number + 1) & 0xffff
+    this.#sent[number % rememberedPackets] = { number, at: now, bytes }
+    return number
+  }
+
+  /** Answers once enough packets have been reported since the last answer. */
+  noteArrivals(arrivals: Arrival[], now: number): Delivery | undefined {
+    for (const arrival of arrivals) this.#count(arrival)
+    const { startedAt, count, lost, bits, busyMs, leastDelay } = this.#tally
+    if (count < sample.packets || now - startedAt < sample.ms || lost === count) return undefined
+    this.#tally = newTally(now)
+    return {
+      lostShare: lost / count,
+      queueMs: leastDelay - this.#baseDelayWith(leastDelay, now),
+      rate: (1000 * bits) / Math.max(1, busyMs),
+    }
+  }
+
+  #count({ number, at }: Arrival): void {
+    const sent = this.#sent[number % rememberedPackets]
+    if (sent?.number !== number) return
+    this.#sent[number % rememberedPackets] = undefined
+    const tally = this.#tally
+    tally.count++
+    if (at === undefined) {
+      tally.lost++
+      return
+    }
+    tally.bits += 8 * sent.bytes
+    tally.busyMs += Math.min(longestGapMs, Math.max(0, at - this.#lastArrival))
+    tally.leastDelay = Math.min(tally.leastDelay, at - sent.at)
+    this.#lastArrival = at
+  }
+
+  /** The delay of a packet that meets no queue. It includes the difference between the two clocks. */
+  #baseDelayWith(delay: number, now: number): number {
+    const { former, current, since } = this.#baseDelay
+    this.#baseDelay =
+      now - since > baseDelayPeriodMs
+        ? { former: current, current: delay, since: now }
+        : { former, current: Math.min(current, delay), since }
+    return Math.min(this.#baseDelay.former, this.#baseDelay.current)
+  }
+}

@@ -1,0 +1,102 @@
+import { extensions } from '../focus/offer.ts'
+import { isCongested, loweredLimit, raisedLimit } from './bandwidth.ts'
+import { Deliveries } from './deliveries.ts'
+import type { MediaLink } from './media-link.ts'
+import type { Arrival } from './rtcp.ts'
+import { extensionOf, type RtpPacket, sizeOf } from './rtp.ts'
+
+/** A receiver for whom more than this waits behind the current frame can't follow. */
+const backlogLimitMs = 1000
+/** Only a frame without an end fills the queue this far. */
+const queueLimit = 4000
+/** Timers are late, so this much may be caught up at once. */
+const burstMs = 20
+/** Repeats take at most half of a link, and no more than this of a fast one. */
+const repeatRateLimit = 10_000_000
+const repeatBurstMs = 500
+
+/** The way of media to one receiver. Video goes out no faster than the link carries it; voices never wait. */
+export class Downlink {
+  readonly #link: Pick<MediaLink, 'sendRtp'>
+  readonly #deliveries = new Deliveries()
+  readonly #queue: RtpPacket[] = []
+  readonly #repeats: RtpPacket[] = []
+  #limit = Infinity
+  #freeAt = 0
+  #repeatsFreeAt = 0
+  #timer: NodeJS.Timeout | undefined
+  #second = { sentBits: 0, wasCongested: false }
+
+  constructor(link: Pick<MediaLink, 'sendRtp'>) {
+    this.#link = link
+  }
+
+  /** The video that it carries, in bits a second. */
+  get limit(): number {
+    return this.#limit
+  }
+
+  get isIdle(): boolean {
+    return this.#queue.length === 0
+  }
+
+  /** The frame that is going out doesn't count: a large one would leave no room for any that build on it. */
+  get isBehind(): boolean {
+    const [first] = this.#queue
+    const later = this.#queue.filter(({ ssrc, timestamp }) => ssrc !== first?.ssrc || timestamp !== first.timestamp)
+    const bytes = later.reduce((sum, packet) => sum + sizeOf(packet), 0)
+    return msFor(bytes, this.#limit) > backlogLimitMs
+  }
+
+  sendVoice(packet: RtpPacket): void {
+    this.#link.sendRtp(packet)
+  }
+
+  sendVideo(packet: RtpPacket): void {
+    if (this.#queue.length < queueLimit) this.#queue.push(packet)
+    this.#flush()
+  }
+
+  /** Goes ahead of the waiting frames, which can't be shown without it. */
+  sendRepeat(packet: RtpPacket): void {
+    const now = performance.now()
+    if (this.#repeatsFreeAt > now + repeatBurstMs) return
+    const rate = Math.min(repeatRateLimit, this.#limit / 2)
+    this.#repeatsFreeAt = Math.max(now, this.#repeatsFreeAt) + msFor(sizeOf(packet), rate)
+    this.#repeats.push(packet)
+    this.#flush()
+  }
+
+  noteArrivals(arrivals: Arrival[]): void {
+    const delivery = this.#deliveries.noteArrivals(arrivals, performance.now())
+    if (!delivery || !isCongested(delivery)) return
+    this.#limit = loweredLimit(this.#limit, delivery)
+    this.#second.wasCongested = true
+  }
+
+  /** Once a second: tries whether the link carries more. */
+  probe(): void {
+    if (!this.#second.wasCongested) this.#limit = raisedLimit(this.#limit, this.#second.sentBits)
+    this.#second = { sentBits: 0, wasCongested: false }
+  }
+
+  #flush(): void {
+    if (this.#timer) return
+    const now = performance.now()
+    while (this.#freeAt <= now) {
+      const packet = this.#repeats.shift() ?? this.#queue.shift()
+      if (!packet) return
+      const bytes = sizeOf(packet)
+      extensionOf(packet.header, extensions.transportNumber, 2)?.writeUInt16BE(this.#deliveries.noteSent(bytes, now))
+      this.#link.sendRtp(packet)
+      this.#second.sentBits += 8 * bytes
+      this.#freeAt = Math.max(this.#freeAt, now - burstMs) + msFor(bytes, this.#limit)
+    }
+    this.#timer = setTimeout(() => {
+      this.#timer = undefined
+      this.#flush()
+    }, this.#freeAt - now)
+  }
+}
+
+const msFor = (bytes: number, bitsPerSecond: number): number => (8000 * bytes) / bitsPerSecond

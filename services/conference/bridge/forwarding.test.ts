@@ -1,0 +1,138 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { videoFormats } from '../focus/offer.ts'
+import { Downlink } from './downlink.ts'
+import { Feed } from './feed.ts'
+import { MediaStream } from './media-stream.ts'
+import { ContinuousNumbers } from './packet-numbers.ts'
+import { arrivalTimes, readRtcp, type RtcpMessage } from './rtcp.ts'
+import { asRepeat, extensionOf, fromRepeat, readRtp, type RtpPacket, sizeOf, startsKeyFrame } from './rtp.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const [ssrc, repeatSsrc] = [1, 2]
+const vp9 = { key: 0x08, delta: 0x48, rest: 0x40 }
+
+function packetOf(number: number, timestamp: number, content: number[], format: number = videoFormats.VP9.id) {
+  const bytes = Buffer.alloc(1000)
+  bytes.set([0x90, format])
+  bytes.writeUInt16BE(number & 0xffff, 2)
+  bytes.writeUInt32BE(timestamp, 4)
+  bytes.writeUInt32BE(ssrc, 8)
+  bytes.set([0xbe, 0xde, 0, 1, 0x51, 0, 0, 0, ...content], 12)
+  return readRtp(bytes, number)!
+}
+
+/** A sender's video on its way through the bridge, to receivers behind links of a given rate. */
+function openBridge() {
+  const requests: RtcpMessage[] = []
+  const owner = { sendRtcp: (packets: Buffer) => void requests.push(...readRtcp(packets)) }
+  const stream = new MediaStream({ ssrc, media: 'video', owner, source: 'a-v0' })
+  stream.repeatSsrc = repeatSsrc
+  const ticks: (() => void)[] = []
+  const feeds: Feed[] = []
+
+  function addReceiver(bitsPerSecond = Infinity) {
+    const link = { bitsPerSecond, freeAt: 0 }
+    const got: (RtpPacket & { waitedMs: number })[] = []
+    let arrivals = new Map<number, number>()
+    const downlink = new Downlink({
+      sendRtp(packet) {
+        const now = performance.now()
+        link.freeAt = Math.max(link.freeAt, now) + (8000 * sizeOf(packet)) / link.bitsPerSecond
+        const waitedMs = link.freeAt - now
+        setTimeout(() => {
+          got.push({ ...packet, waitedMs })
+          arrivals.set(extensionOf(packet.header, 5, 2)!.readUInt16BE(), performance.now())
+        }, waitedMs)
+      },
+    })
+    const numbers = { [ssrc]: new ContinuousNumbers(), [repeatSsrc]: new ContinuousNumbers() }
+    const feed = new Feed(stream, downlink, (ssrc) => numbers[ssrc]!)
+    feeds.push(feed)
+    setInterval(() => downlink.probe(), 1000)
+    ticks.push(() => {
+      feed.askToResume(performance.now())
+      const [report] = arrivals.size > 0 ? readRtcp(arrivalTimes(arrivals, ssrc, 0)) : []
+      if (report?.kind === 'arrivals') downlink.noteArrivals(report.arrivals)
+      arrivals = new Map()
+    })
+    return { feed, downlink, link, got }
+  }
+
+  function receive(packet: RtpPacket): void {
+    if (stream.keep(packet, performance.now())) for (const feed of feeds) feed.pass(packet)
+  }
+
+  let [number, frame] = [65_000, 0]
+  /** 25 frames a second and 1.6 Mbit/s, with key frames on request. */
+  function play(seconds: number): void {
+    for (let count = 0; count < 25 * seconds; count++, frame++) {
+      const isKey = requests.splice(0).some(({ kind }) => kind === 'picture-lost')
+      for (let index = 0; index < (isKey ? 40 : 8); index++) {
+        receive(packetOf(number++, frame, [index > 0 ? vp9.rest : isKey ? vp9.key : vp9.delta]))
+      }
+      vi.advanceTimersByTime(40)
+      for (const tick of ticks) tick()
+    }
+  }
+  return { stream, requests, addReceiver, receive, play }
+}
+
+const framesIn = (packets: RtpPacket[]) => [...Map.groupBy(packets, ({ timestamp }) => timestamp).values()]
+
+test('a receiver who cannot follow gets fewer frames that it can decode, and all again when its link recovers', () => {
+  const { addReceiver, play } = openBridge()
+  const [slow, fast] = [addReceiver(400_000), addReceiver()]
+  play(20)
+  slow.got.length = fast.got.length = 0
+  play(20)
+
+  expect(framesIn(fast.got)).toHaveLength(500)
+  expect(Math.max(...slow.got.map(({ waitedMs }) => waitedMs))).toBeLessThan(400)
+  expect(slow.got.map(({ number }) => number - slow.got[0]!.number)).toEqual([...slow.got.keys()])
+  const frames = framesIn(slow.got).slice(1, -1)
+  expect(frames.length).toBeGreaterThan(40)
+  for (const [index, packets] of frames.slice(1).entries()) {
+    const isKey = startsKeyFrame(packets[0]!)
+    expect(packets).toHaveLength(isKey ? 40 : 8)
+    if (!isKey) expect(packets[0]!.timestamp).toBe(frames[index]![0]!.timestamp + 1)
+  }
+
+  slow.link.bitsPerSecond = Infinity
+  play(30)
+  slow.got.length = 0
+  play(4)
+  expect(framesIn(slow.got)).toHaveLength(100)
+})
+
+test('a lost packet is repeated to the asker alone, and the sender is asked once for what the bridge lacks', () => {
+  const { stream, requests, addReceiver, receive } = openBridge()
+  const [asker, other] = [addReceiver(), addReceiver()]
+  const [key, lost, last] = [vp9.key, vp9.rest, vp9.rest].map((flags, index) =>
+    packetOf(65_535 + index, 0, [flags, index]),
+  )
+  for (const packet of [key!, last!, last!]) receive(packet)
+  asker.feed.repeat([1, 2, 3], performance.now())
+  vi.advanceTimersByTime(1)
+
+  expect(requests).toEqual([{ kind: 'missing', ssrc, numbers: [0] }])
+  const places = ({ got }: typeof asker) => got.map(({ ssrc, number }) => `${ssrc}:${number}`)
+  expect(places(asker)).toEqual(['1:0', '1:2', '2:0'])
+  expect(asker.got[2]!.payload).toEqual(Buffer.concat([Buffer.from([0, 2]), last!.payload]))
+
+  expect(fromRepeat(asRepeat(lost!, repeatSsrc, 7), stream)).toEqual(lost)
+  receive(lost!)
+  vi.advanceTimersByTime(1)
+  expect(places(other)).toEqual(['1:0', '1:2', '1:1'])
+})
+
+test.each([
+  ['VP8 without extensions', videoFormats.VP8.id, [0x10, 0], true],
+  ['VP8 with a long picture id and layers', videoFormats.VP8.id, [0x90, 0xe0, 0x81, 1, 1, 1, 0], true],
+  ['a predicted VP8 frame', videoFormats.VP8.id, [0x90, 0x80, 2, 1], false],
+  ['the middle of a VP8 key frame', videoFormats.VP8.id, [0x00, 0], false],
+  ['the middle of a VP9 key frame', videoFormats.VP9.id, [0x80], false],
+])('the start of a key frame is told from other packets: %s', (_what, format, content, isStart) => {
+  expect(startsKeyFrame(packetOf(0, 0, content, format))).toBe(isStart)
+})
