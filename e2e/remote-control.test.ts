@@ -200,6 +200,8 @@ test(
       ipcRenderer!.send('ipc-relay', host, 'orvelle-native-remote-control', ...keystroke)
     })
     await ann.application.logged('Dropped a message on a channel that is closed to its sender')
+    const detour = ann.person.do(() => services.windows.sendToWebContents(1, 'orvelle-native-remote-control', {}))
+    await expect(detour).rejects.toThrow('is restricted')
 
     // A drag and a turn of the wheel get through to the covered window, and Ann gets her pointer back.
     await pair.moveTo(0.25, 0.25)

@@ -8,6 +8,7 @@ import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { isRestrictedChannel } from '@orvelle/lib-ipc/rpc/relay.ts'
 import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import { frameInsets } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { app, BrowserWindow, screen, webContents } from '@orvelle/shell/electron.ts'
@@ -208,6 +209,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   }
 
   sendToWebContents(webContentsId: number, channel: string, payload?: unknown): void {
+    if (isRestrictedChannel(channel)) throw new Error(`The channel ${channel} is restricted`)
     const page = webContents.fromId(webContentsId)
     if (page && !page.isDestroyed()) page.send(channel, payload)
     else logger.warn(`Tried to send a message to invalid webcontents with Id: ${webContentsId} topic: ${channel}`)

@@ -11,6 +11,11 @@ export function restrictRelay(channel: string, isAllowed: (senderId: number) => 
   senderChecks.set(channel, isAllowed)
 }
 
+/** Services that send on a window's behalf don't know the sender, so they must refuse these channels. */
+export function isRestrictedChannel(channel: unknown): boolean {
+  return senderChecks.has(String(channel))
+}
+
 /** Forwards what one window sends to another. */
 export function installRelay({ ipcMain, webContents }: MainProcess, logger = rootLogger.namespace('ipc-relay')): void {
   let lastWarning = -Infinity

@@ -1,0 +1,34 @@
+import type { NativeInput } from '@orvelle/lib-ipc/contracts/native-input.ts'
+import { expect, test, vi } from 'vitest'
+import { remoteControlService } from './remote-control-service.ts'
+
+function setUp() {
+  const input = { reset: vi.fn(), releaseAll: vi.fn(), pressPaste: vi.fn() } satisfies Partial<NativeInput>
+  const written: string[] = []
+  const service = remoteControlService(input as typeof input & NativeInput, {
+    writeClipboardText: async (text) => void written.push(text),
+  })
+  return { input, written, service }
+}
+
+test('the input is reset by the stop of the last open start, and a leave forgets open starts', async () => {
+  const { input, service } = setUp()
+  const resetsAfter: number[] = []
+  for (const step of ['start', 'start', 'stop', 'stop', 'start', 'leave', 'start', 'stop']) {
+    if (step === 'start') await service.sharingStarted('Normal')
+    else await (step === 'stop' ? service.sharingStopped() : service.leaveOrvelle())
+    resetsAfter.push(input.reset.mock.calls.length)
+  }
+  expect(resetsAfter).toEqual([0, 0, 0, 1, 1, 2, 2, 3])
+})
+
+test('pastes that are under way when control ends press no keys; a later one does', async () => {
+  const { input, written, service } = setUp()
+  const dropped = Promise.allSettled(['running', 'waiting'].map((text) => service.pasteTextToWid('bob', 5, text)))
+  await service.cleanup()
+  await dropped
+  await service.pasteTextIntoActiveWindow('bob', 'later')
+
+  expect(written).toEqual(['running', 'later'])
+  expect(input.pressPaste.mock.calls).toEqual([[undefined, 'later']])
+})
