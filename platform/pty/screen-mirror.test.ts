@@ -1,0 +1,45 @@
+import headless from '@xterm/headless'
+import { expect, test } from 'vitest'
+import { ScreenMirror } from './screen-mirror.ts'
+
+const grid = { cols: 12, rows: 5 }
+
+async function screenAfter(output: string) {
+  const terminal = new headless.Terminal({ ...grid, allowProposedApi: true })
+  await new Promise<void>((resolve) => terminal.write(output, resolve))
+  const { active } = terminal.buffer
+  const lines = Array.from({ length: grid.rows }, (_, row) => active.getLine(active.baseY + row)!)
+  const cells = lines.map((line) =>
+    Array.from({ length: grid.cols }, (_, x) => {
+      const cell = line.getCell(x)!
+      const text = cell.getChars().trim()
+      return `${text}/${text && cell.getFgColor()}/${cell.getBgColor()}`
+    }).join(' '),
+  )
+  return { cells, type: active.type, cursor: [active.cursorX, active.cursorY], modes: terminal.modes }
+}
+
+async function snapshotAfter(...chunks: string[]): Promise<string> {
+  const mirror = new ScreenMirror(grid)
+  for (const chunk of chunks) await new Promise<void>((resolve) => mirror.write(chunk, resolve))
+  return mirror.snapshot()
+}
+
+test.each([
+  ['colours and wide characters', ['\x1b[31m日本語\x1b[0m é\r\n\x1b[44mblue'], ' on'],
+  ['a screen that has scrolled', ['1\r\n2\r\n3\r\n4\r\n5\r\n6\r\n7\r\n'], '8\r\n9'],
+  ['a full-screen program', ['$ vi\r\n\x1b[?1049h\x1b[?1h\x1b[Hplain\x1b[3;2H\x1b[32mgreen'], '!'],
+  ['the end of a full-screen program', ['$ vi\r\n\x1b[?1049h\x1b[H\x1b[32mgreen'], '\x1b[?1049l$ '],
+  ['a coloured background', ['\x1b[?1049h\x1b[44m\x1b[2J\x1b[Hmenu\x1b[0m'], ''],
+  ['a line that is about to wrap', ['123456789012'], '3'],
+  ['a scroll region', ['\x1b[5;1Hstatus\x1b[1;4r\x1b[4;1Hlast'], '\r\nnext\r\nmore'],
+  ['a cursor left of a full line', ['\x1b[3;1H123456789012\x1b[2;4H'], 'x'],
+  ['a sequence that is cut twice', ['a\x1b[3', '1;4'], '2mb'],
+])('a guest who starts from a snapshot of %s goes on like the host', async (_case, chunks, later) => {
+  expect(await screenAfter((await snapshotAfter(...chunks)) + later)).toEqual(await screenAfter(chunks.join('') + later))
+})
+
+test('a snapshot keeps a hidden cursor and the form of mouse reports, until a reset', async () => {
+  expect(await snapshotAfter('\x1b[?25l\x1b[?1000;1006h')).toContain('\x1b[?25l\x1b[?1006h')
+  expect(await snapshotAfter('\x1b[?25l\x1b[?1000;1006h', '\x1bc')).not.toContain('?')
+})

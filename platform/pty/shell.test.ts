@@ -1,0 +1,74 @@
+import { readFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, onTestFinished, test } from 'vitest'
+import { Shell } from './shell.ts'
+
+function startShell(variables: Record<string, string> = {}) {
+  const seen = { output: '', hasExited: false, acknowledges: true }
+  const listener = {
+    onOutput(text: string) {
+      seen.output += text
+      if (seen.acknowledges) shell.acknowledge()
+    },
+    onExit: () => (seen.hasExited = true),
+  }
+  const environment = { SHELL: '/bin/sh', HOME: '/usr', PATH: '/usr/bin:/bin', ...variables }
+  const shell = new Shell({ cols: 80, rows: 24 }, listener, environment)
+  onTestFinished(() => shell.hangUp())
+  const printed = (pattern: RegExp) => expect.poll(() => seen.output).toMatch(pattern)
+  return { shell, seen, printed }
+}
+
+function isRunning(pid: string): boolean {
+  try {
+    return !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+  } catch {
+    return false
+  }
+}
+
+test("starts at home with the user's variables and none of the application's, and follows a resize", async () => {
+  const { shell, seen, printed } = startShell({
+    EDITOR: 'vi',
+    ORVELLE_AUTH_ENCRYPTION_KEY: 'secret',
+    npm_config_registry: 'secret',
+    PATH: '/secret/node_modules/.bin:/usr/bin:/bin',
+  })
+  shell.resize({ cols: 100, rows: 30 })
+  shell.write('env; stty size\r')
+  await printed(/30 100/)
+  for (const line of ['PWD=/usr', 'EDITOR=vi', 'TERM=xterm-256color', 'PAIRSHELL_SHELL=/bin/sh']) {
+    expect(seen.output).toContain(line)
+  }
+  expect(seen.output).not.toContain('secret')
+})
+
+test('holds a flood up until the output is acknowledged, and loses none of it', async () => {
+  const { shell, seen, printed } = startShell()
+  shell.write('stty -echo; echo ready$?\r')
+  await printed(/ready0/)
+  seen.acknowledges = false
+  shell.write('seq 100000; exit\r')
+  await sleep(500)
+  expect(seen.hasExited).toBe(false)
+  expect(shell.snapshot()).not.toContain('100000')
+
+  seen.acknowledges = true
+  shell.acknowledge()
+  await printed(/\n90000\r/)
+  expect(seen.output).toContain(Array.from({ length: 90_000 }, (_, index) => index + 1).join('\r\n'))
+})
+
+test.each([
+  ['a hang-up', '', (shell: Shell) => shell.hangUp()],
+  ['a hang-up that it ignores', "trap '' HUP;", (shell: Shell) => shell.hangUp()],
+  ['its own exit', '', (shell: Shell) => shell.write('exit\r')],
+])('ends with its jobs at %s', async (_case, preparation, end) => {
+  const { shell, seen, printed } = startShell()
+  shell.write(`${preparation} sleep 100 & echo job=$!\r`)
+  await printed(/job=\d+\r/)
+  const job = /job=(\d+)/.exec(seen.output)![1]!
+  expect(isRunning(job)).toBe(true)
+  end(shell)
+  await expect.poll(() => seen.hasExited && !isRunning(job)).toBe(true)
+})

@@ -1,0 +1,85 @@
+import { type IPty, spawn } from '@lydell/node-pty'
+import { type Grid, ScreenMirror } from './screen-mirror.ts'
+import { chooseShell, shellEnvironment } from './shell-environment.ts'
+import { signalSession } from './signal-session.ts'
+
+/** Output is joined into chunks this far apart. After a pause it leaves at once. */
+const chunkIntervalMs = 8
+/** With this much output waiting, the program is held up. That bounds the rate, and Ctrl+C shows at once. */
+const maxWaitingLength = 32_768
+const hangUpLimitMs = 2000
+
+export interface ShellListener {
+  /** The next chunk comes after the caller has called `acknowledge`. */
+  onOutput(text: string): void
+  onExit(): void
+}
+
+/** The user's shell in a pseudo-terminal. A snapshot holds exactly the output that was handed on before it. */
+export class Shell {
+  readonly #pty: IPty
+  readonly #mirror: ScreenMirror
+  readonly #listener: ShellListener
+  #waiting = ''
+  #awaitsAcknowledgement = false
+  #interval: NodeJS.Timeout | undefined
+  #killTimer: NodeJS.Timeout | undefined
+  #hasExited = false
+
+  constructor(grid: Grid, listener: ShellListener, environment = process.env) {
+    const program = chooseShell(environment)
+    const env = shellEnvironment(environment, program)
+    this.#listener = listener
+    this.#mirror = new ScreenMirror(grid)
+    this.#pty = spawn(program, [], { ...grid, name: 'xterm-256color', cwd: environment.HOME, env })
+    this.#pty.onData((text) => {
+      this.#waiting += text
+      this.#handOn()
+      if (this.#waiting.length >= maxWaitingLength) this.#pty.pause()
+    })
+    this.#pty.onExit(() => {
+      this.#hasExited = true
+      clearTimeout(this.#killTimer)
+      signalSession(this.#pty.pid, 'SIGHUP')
+      listener.onExit()
+    })
+  }
+
+  write(text: string): void {
+    if (!this.#hasExited) this.#pty.write(text)
+  }
+
+  resize(grid: Grid): void {
+    this.#mirror.resize(grid)
+    if (!this.#hasExited) this.#pty.resize(grid.cols, grid.rows)
+  }
+
+  snapshot(): string {
+    return this.#mirror.snapshot()
+  }
+
+  acknowledge(): void {
+    this.#awaitsAcknowledgement = false
+    this.#handOn()
+  }
+
+  /** Ends the shell and its jobs as a closed terminal does; a shell that ignores this is killed with them. */
+  hangUp(): void {
+    if (this.#hasExited || this.#killTimer) return
+    signalSession(this.#pty.pid, 'SIGHUP')
+    this.#killTimer = setTimeout(() => signalSession(this.#pty.pid, 'SIGKILL'), hangUpLimitMs).unref()
+  }
+
+  #handOn(): void {
+    if (!this.#waiting || this.#awaitsAcknowledgement || this.#interval) return
+    const chunk = this.#waiting
+    this.#waiting = ''
+    this.#awaitsAcknowledgement = true
+    this.#interval = setTimeout(() => {
+      this.#interval = undefined
+      this.#handOn()
+    }, chunkIntervalMs)
+    this.#mirror.write(chunk, () => this.#listener.onOutput(chunk))
+    this.#pty.resume()
+  }
+}
