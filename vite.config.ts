@@ -21,11 +21,14 @@ export default defineConfig({
 
 /** The fonts may be passed on only with their licence. */
 function fontLicence(): Plugin {
+  const licences = { IBMPlexSans: '@ibm/plex-sans/LICENSE.txt', FiraCode: 'firacode/LICENSE' }
   return {
     name: 'font-licence',
     generateBundle() {
-      const source = readFileSync(new URL(import.meta.resolve('@ibm/plex-sans/LICENSE.txt')), 'utf8')
-      this.emitFile({ type: 'asset', fileName: 'assets/IBMPlexSans-LICENSE.txt', source })
+      for (const [font, licence] of Object.entries(licences)) {
+        const source = readFileSync(new URL(import.meta.resolve(licence)), 'utf8')
+        this.emitFile({ type: 'asset', fileName: `assets/${font}-LICENSE.txt`, source })
+      }
     },
   }
 }

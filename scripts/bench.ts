@@ -22,6 +22,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   'weak-link': async () => (await import('@orvelle/e2e/bench/weak-link.ts')).benchWeakLink(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
   menu: async () => (await import('@orvelle/e2e/bench/menu.ts')).benchMenu(),
+  terminal: async () => (await import('@orvelle/e2e/bench/terminal.ts')).benchTerminal(),
 }
 
 const names = process.argv.slice(2).filter((word) => !word.startsWith('--'))

@@ -36,7 +36,9 @@ test.each([
   ['a cursor left of a full line', ['\x1b[3;1H123456789012\x1b[2;4H'], 'x'],
   ['a sequence that is cut twice', ['a\x1b[3', '1;4'], '2mb'],
 ])('a guest who starts from a snapshot of %s goes on like the host', async (_case, chunks, later) => {
-  expect(await screenAfter((await snapshotAfter(...chunks)) + later)).toEqual(await screenAfter(chunks.join('') + later))
+  expect(await screenAfter((await snapshotAfter(...chunks)) + later)).toEqual(
+    await screenAfter(chunks.join('') + later),
+  )
 })
 
 test('a snapshot keeps a hidden cursor and the form of mouse reports, until a reset', async () => {

@@ -21,6 +21,9 @@ export class EmulatedDom {
     Object.defineProperty(document, 'referrer', { value: '', writable: true, configurable: true })
     Object.defineProperty(navigator, 'userAgent', { value: userAgent })
 
+    // Other libraries take the document for a page's and try a canvas, which jsdom would log as an error.
+    window.HTMLCanvasElement.prototype.getContext = () => null
+
     Object.defineProperty(globalThis, 'navigator', { value: navigator })
     Object.assign(globalThis, { window, document, XMLHttpRequest, DOMParser })
     const shared = {

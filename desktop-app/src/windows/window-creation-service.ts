@@ -1,5 +1,6 @@
 import assert from 'node:assert'
 import { orvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
+import { guestKeystrokesChannel } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
 import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import type { WindowCreationService as Contract } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
@@ -64,8 +65,9 @@ export class WindowCreationService implements Hosted<Contract> {
     await browserWindow.loadURL('chrome://webrtc-internals')
   }
 
-  /** Only this window's page can ask for the key of the stored sign-in and for the window list. */
+  /** Only this window's page can ask for the key of the stored sign-in and for the window list, and type into a shell. */
   async createBackgroundRenderer(signInKey: string): Promise<WindowHandle> {
+    restrictRelay(guestKeystrokesChannel, (sender) => this.#manager.kindOf(sender) === 'background-renderer')
     const handOverKey: WindowStep = ({ window }) =>
       window.webContents.ipc.on(signInKeyChannel, (event) => (event.returnValue = signInKey))
     const plan = { ...hiddenProcesses['background-renderer'], beforeLoad: [handOverKey, serveWindowList] }

@@ -61,6 +61,7 @@ const table = {
   updatesPageUrl: ['https://orvelle.example/whats-new', 'what is new in each version, linked from a required update'],
   permissionsHelpUrl: ['https://orvelle.example/docs/permissions', 'why the application needs its system permissions'],
   securityHelpUrl: ['https://orvelle.example/docs/security', 'security and data protection'],
+  terminalHelpUrl: ['https://orvelle.example/docs/terminal', 'how the shared terminal works'],
   systemVendorSupportUrl: ['https://support.apple.com', 'support site with the guide to updating macOS'],
   googleCalendarUrl: ['https://calendar.google.com', 'Google Calendar, where invitations to a room become meetings'],
   outlookUrl: ['https://outlook.office.com', 'Outlook on the web, for the same'],

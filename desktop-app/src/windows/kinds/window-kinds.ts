@@ -1,4 +1,5 @@
 import type { WindowKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
+import { serveShell } from '../../terminal/serve-shell.ts'
 import { dialogKinds } from './dialog-kinds.ts'
 import { rememberedBounds } from './remembered-bounds.ts'
 import type { WindowPlan } from './window-plan.ts'
@@ -155,17 +156,29 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
   /** A shared terminal. */
   'pair-shell': {
     page: 'pairshell',
-    options: ['bounds', 'zoom', 'minWidth', 'minHeight', 'aspectRatio', 'aspectExemptSize', 'nativeWindowControls'],
+    options: [
+      'bounds',
+      'zoom',
+      'minWidth',
+      'minHeight',
+      'aspectRatio',
+      'aspectExemptSize',
+      'nativeWindowControls',
+      'runsShell',
+    ],
     settings: ({ minWidth, minHeight, nativeWindowControls }) => ({
       title: 'Orvelle - Terminal',
+      backgroundColor: '#000000',
       show: false,
       titleBarStyle: 'hidden',
       titleBarOverlay: nativeWindowControls && { color: '#222', symbolColor: '#fff', height: 30 },
       fullscreenable: false,
       minWidth,
       minHeight,
+      // The guests get the output through the host's page, also while its window is minimised.
+      webPreferences: unthrottled,
     }),
-    beforeLoad: [aspectRatioHeld],
+    beforeLoad: [aspectRatioHeld, serveShell],
     afterLoad: [zoomed, tracked()],
   },
   /** The share box: a frame round the part of the screen that a member shares. */

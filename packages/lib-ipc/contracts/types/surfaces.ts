@@ -93,9 +93,13 @@ export interface RemoteControlHintState {
   state: boolean
 }
 
-export interface TerminalSize {
-  width: number
-  height: number
+export interface TerminalGrid {
   cols: number
   rows: number
+}
+
+/** The grid of the host's terminal, and the page pixels of the area that holds it. */
+export interface TerminalSize extends TerminalGrid {
+  width: number
+  height: number
 }

@@ -46,6 +46,8 @@ export interface WindowCreationOptions {
   /** The part of the window, a frame of controls, that the aspect ratio leaves out. */
   aspectExemptSize?: Size
   nativeWindowControls?: boolean
+  /** The terminal window is a host's, whose page may run a shell. */
+  runsShell?: boolean
   showOnCreate?: boolean
 }
 

@@ -9,6 +9,7 @@ import type { RemoteConfigService } from '../cloud/configuration/remote-config-s
 import { Control } from './control.ts'
 import { Cursors } from './cursors.ts'
 import { inject } from './inject.ts'
+import type { Desktop } from './local-cursor.ts'
 import { ViewerClipboard } from './viewer-clipboard.ts'
 import { Drawings } from '../drawing/drawings.ts'
 import type { Peer } from '../peers/peer.ts'
@@ -17,7 +18,7 @@ import type { RemoteSurfaceLookup } from '../viewing/surface-registry.ts'
 
 type Session = { scope: Scope; localUser: SessionUser }
 
-interface ControlSurroundings {
+interface ControlSurroundings extends Pick<Desktop, 'terminalWorkArea'> {
   sessions: { readonly current?: Session }
   configuration: Pick<RemoteConfigService, 'getUseRemoteControlV2'>
   shares: LocalShares

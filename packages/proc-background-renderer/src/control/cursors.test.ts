@@ -37,6 +37,7 @@ function setUp(mode: WindowMode = 'control') {
   const samples: Point[] = []
   const sent: PeerMessage[] = []
   const cursors = new Cursors({
+    terminalWorkArea: () => undefined,
     sessions: { current: { scope } },
     mouse: { fetchMouseEvents: async () => samples.splice(0) },
     shares: {

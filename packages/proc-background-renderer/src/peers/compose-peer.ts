@@ -1,6 +1,8 @@
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { ComposedControl } from '../control/compose-control.ts'
 import type { Sharing } from '../sharing/sharing.ts'
+import type { LocalTerminals } from '../terminals/local-terminals.ts'
+import { remoteTerminals } from '../terminals/remote-terminals.ts'
 import type { RemoteSurfaces } from '../viewing/remote-surfaces.ts'
 import type { Viewing } from '../viewing/viewing.ts'
 import type { FeatureHandlers } from './peer-channel.ts'
@@ -8,7 +10,7 @@ import type { Peer } from './peer.ts'
 
 /** What the features keep for one member. Each part ends with the peer's scope. */
 export interface PeerParts {
-  handlers: Partial<FeatureHandlers>
+  handlers: FeatureHandlers
   surfaces: RemoteSurfaces
 }
 
@@ -17,17 +19,21 @@ export interface PeerFeatures {
   sharing: Pick<Sharing, 'forMember'>
   control: Pick<ComposedControl, 'addPeer'>
   viewing: Pick<Viewing, 'addPeer'>
+  terminals: Pick<LocalTerminals, 'addPeer'>
 }
 
 /** Creates the features' parts for a member who has joined, and says which part handles which message. */
 export function composePeer(peer: Peer, features: PeerFeatures): PeerParts {
   const stream = features.sharing.forMember(peer)
   const control = features.control.addPeer(peer)
-  const surfaces = features.viewing.addPeer(peer, control.tools)
+  const theirTerminals = remoteTerminals(peer)
+  const surfaces = features.viewing.addPeer(peer, control.tools, theirTerminals.openView)
   return {
     surfaces,
     handlers: {
       ...control.handlers,
+      ...theirTerminals.handlers,
+      ...features.terminals.addPeer(peer),
       WINDOW_BOUNDS_EVENT: (message) => surfaces.onBounds(message),
       STREAM_PUBLISH_FAILED: () => stream.reShare(),
       REQUEST_FOLLOW: () => features.following.requestToFollow(peer.user),

@@ -29,7 +29,7 @@ export class PeerChannel {
     this.pings = new Pings(this.peer)
   }
 
-  addHandlers(handlers: Partial<FeatureHandlers>): void {
+  addHandlers(handlers: FeatureHandlers): void {
     this.#handlers = { ...this.#handlers, ...handlers }
   }
 

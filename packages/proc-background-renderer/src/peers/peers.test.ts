@@ -39,7 +39,7 @@ let connections: FakeConnection[]
 function meetBob() {
   const conferences = { send: vi.fn(async (_message: PeerMessage) => {}), hasDesktopTrack: async () => false }
   const handled = vi.fn()
-  const handlers: PeerParts['handlers'] = { MOUSE_OUT_EVENT: handled, WINDOW_BOUNDS_EVENT: handled }
+  const handlers: Partial<PeerParts['handlers']> = { MOUSE_OUT_EVENT: handled, WINDOW_BOUNDS_EVENT: handled }
   const peers = new Peers(conferences, () => ({ handlers }) as PeerParts)
   peers.add({ scope: new Scope(), localUser: localUserOf(ann, 'laptop') }, remoteUserOf(participant('bob')))
   const display = { isChanging: false }

@@ -34,6 +34,8 @@ interface SharingSurroundings {
   frontend: Pick<Frontend, 'dialogs' | 'placement' | 'sessionWindow'>
   findPairWindow: SurfaceSources['findPairWindow']
   closePairWindows(): void
+  isTerminal(nativeId: number): boolean
+  terminalWorkArea: SurfaceSources['terminalWorkArea']
   /** The local user has begun or ended a share. */
   onSharesChanged(): void
 }
@@ -42,7 +44,7 @@ interface SharingSurroundings {
 export function composeSharing(surroundings: SharingSurroundings) {
   const { sessions, events, conferences, configuration, screenBounds, displays, frontend } = surroundings
   const page = pageChannel()!
-  const reader = new WindowReader(page, new TimingsCaptureClient(page))
+  const reader = new WindowReader(page, new TimingsCaptureClient(page), surroundings.isTerminal)
   const shares = new ShareSelection(reader)
   const windows = localWindows({ reader, shares, native: createProxy(orvelleNative) })
   const dialog = new SharingDialog({ dialogs: frontend.dialogs, shares, localUser: () => sessions.current?.localUser })
@@ -85,6 +87,7 @@ export function composeSharing(surroundings: SharingSurroundings) {
   publishSurfaces(new BroadcastChannel(surfacesChannel), {
     shares,
     findPairWindow: surroundings.findPairWindow,
+    terminalWorkArea: surroundings.terminalWorkArea,
     colorId: () => sessions.localColorId() ?? -1,
   })
 

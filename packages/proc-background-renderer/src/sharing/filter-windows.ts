@@ -1,4 +1,4 @@
-import { type WindowData, WindowSubrole } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { SurfaceType, type WindowData, WindowSubrole } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { POPUP_WINDOW_LEVEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { overlapFraction, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
@@ -9,13 +9,17 @@ export function filterWindows(windows: readonly WindowData[], selection: Readonl
     .filter((window) => !isPopup(window) && !window.parent && (isStandard(window) || selection.has(window.id)))
     .sort((a, b) => b.order - a.order)
   const sharedWindows = shareableWindows.filter(({ id }) => selection.has(id))
+  const captured = sharedWindows.filter((window) => !isTerminal(window))
   const implicitlyCapturedWindows = windows.filter(
     (window) =>
       !sharedWindows.includes(window) &&
-      sharedWindows.some((shared) => isExtraOf(window, shared) || descendsFrom(window, shared, windows)),
+      captured.some((shared) => isExtraOf(window, shared) || descendsFrom(window, shared, windows)),
   )
   return { shareableWindows, sharedWindows, implicitlyCapturedWindows }
 }
+
+/** A shared terminal travels as text, so its window is never captured. */
+export const isTerminal = ({ surfaceType }: WindowData) => surfaceType === SurfaceType.TERMINAL
 
 const isPopup = ({ level }: WindowData) => level === POPUP_WINDOW_LEVEL
 

@@ -1,5 +1,6 @@
 import { isEqual } from 'es-toolkit'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
 import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
@@ -16,6 +17,8 @@ import { isPublishedWindow } from './window-exclusion.ts'
 export interface SurfaceSources {
   shares: Pick<LocalShares, 'allLocalWindows' | 'filteredWindows' | 'on'>
   findPairWindow(nativeWindowId: number): Pick<RemoteSurface, 'canonicalId' | 'getWorkArea'> | undefined
+  /** Undefined for any window but a hosted terminal's. */
+  terminalWorkArea(nativeId: number, bounds: Bounds): Bounds | undefined
   colorId(): number
 }
 
@@ -68,7 +71,8 @@ function displaySurface({ displayId, bounds, spaceId }: OrvelleDisplay, borderCo
   }
 }
 
-function windowSurface(window: WindowData, { shares, findPairWindow, colorId }: SurfaceSources): Surface {
+function windowSurface(window: WindowData, sources: SurfaceSources): Surface {
+  const { shares, findPairWindow, terminalWorkArea, colorId } = sources
   const { surfaceType, order, title, owner } = window
   const bounds = toRect(window)
   const pairWindow = findPairWindow(window.id)
@@ -77,7 +81,7 @@ function windowSurface(window: WindowData, { shares, findPairWindow, colorId }: 
     surfaceType,
     order,
     bounds,
-    workArea: pairWindow?.getWorkArea(bounds) ?? bounds,
+    workArea: pairWindow?.getWorkArea(bounds) ?? terminalWorkArea(window.id, bounds) ?? bounds,
     borderColorId: colorId(),
     shared: shares.filteredWindows.sharedWindows.some(({ id }) => id === window.id),
     remote: pairWindow !== undefined,

@@ -36,7 +36,8 @@ export class ShareSelection extends DelegatingEventEmitter<LocalSharesEvents> im
 
   get entries(): SharedWindowEntry[] {
     if (this.#display) return [{ wid: this.#display.displayId, type: SurfaceType.DISPLAY }]
-    return [...this.#windowIds].map((wid) => ({ wid, type: SurfaceType.WINDOW }))
+    const typeOf = (wid: number) => this.allLocalWindows.find(({ id }) => id === wid)?.surfaceType ?? SurfaceType.WINDOW
+    return [...this.#windowIds].map((wid) => ({ wid, type: typeOf(wid) }))
   }
 
   get remoteControlEnabled(): boolean {

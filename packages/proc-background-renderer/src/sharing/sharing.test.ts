@@ -19,6 +19,7 @@ import { WindowReader } from './window-reader.ts'
 vi.mock('@orvelle/lib-ipc/preferences/device-id.ts', () => ({ deviceId: () => 'device' }))
 
 const [left, right] = [display(11, 0), { ...display(12, 1280), scaleFactor: 2 }]
+const terminalId = 50
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
 
 beforeEach(() => vi.useFakeTimers())
@@ -27,7 +28,7 @@ afterEach(() => vi.useRealTimers())
 /** A session on a desktop with these windows. `calls` returns what has been asked of other processes since last time. */
 async function startSession(windows: WindowData[], { isOpen = true } = {}) {
   const main = Object.assign(new EventEmitter(), { invoke: vi.fn(async () => windows), send: vi.fn() })
-  const reader = new WindowReader(main as unknown as IpcRenderer, { addTiming: () => {} })
+  const reader = new WindowReader(main as unknown as IpcRenderer, { addTiming: () => {} }, (id) => id === terminalId)
   const shares = new ShareSelection(reader)
   const asked: string[] = []
   const note = async (call: string) => void asked.push(call)
@@ -101,6 +102,16 @@ describe('the capture', () => {
     expect(await calls()).toEqual(['stopped', nothing])
     expect(main.send).toHaveBeenCalledWith(windowListChannels.stop)
     expect(vi.getTimerCount()).toBe(0)
+  })
+
+  test('leaves a shared terminal out, which the members still hear of', async () => {
+    const ours = [makeWindow(terminalId, { pid: 7 }), makeWindow(2, { pid: 7, mainWindow: false })]
+    const { sharing, shares, calls, join } = await startSession(ours)
+    const { sent } = join()
+    await sharing.startSharingWindow(terminalId)
+    expect(await calls()).toEqual(['started', nothing])
+    expect(shares.entries).toEqual([{ wid: terminalId, type: 'terminal' }])
+    expect(sent.at(-1)).toMatchObject({ positions: [{ surfaceType: 'terminal', canonicalId: 'device:terminal:50' }] })
   })
 
   test('never shows another display than the one picked', async () => {
@@ -212,7 +223,12 @@ test('the overlays get each new layout once, and the whole of it when they ask',
   const postMessage = vi.fn(({ payload }) => overlay.applyChanges(payload))
   const channel = Object.assign(new EventTarget(), { postMessage })
   const pairWindow = { canonicalId: 'bob:window:9', getWorkArea: () => left.workArea }
-  publishSurfaces(channel, { shares, findPairWindow: (id) => (id === 2 ? pairWindow : undefined), colorId: () => 3 })
+  publishSurfaces(channel, {
+    shares,
+    findPairWindow: (id) => (id === 2 ? pairWindow : undefined),
+    terminalWorkArea: () => undefined,
+    colorId: () => 3,
+  })
 
   await show(makeWindow(1), makeWindow(2), makeWindow(3, { visible: false }))
   await show(makeWindow(1, { title: 'Renamed' }), makeWindow(2))

@@ -27,14 +27,16 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
   allLocalWindows: readonly WindowData[] = []
   readonly #main: MainProcess
   readonly #timings: Pick<TimingsCapture, 'addTiming'>
+  readonly #isTerminal: (id: number) => boolean
   #pending: Promise<void> | undefined
   #deliveredAt = -Infinity
   #queryDurationMs = 0
 
-  constructor(main: MainProcess, timings: Pick<TimingsCapture, 'addTiming'>) {
+  constructor(main: MainProcess, timings: Pick<TimingsCapture, 'addTiming'>, isTerminal: (id: number) => boolean) {
     super()
     this.#main = main
     this.#timings = timings
+    this.#isTerminal = isTerminal
   }
 
   /** The windows that can take part in a share. */
@@ -82,7 +84,7 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
       const windows = await withTimeout(answer, queryLimitMs, timedOut)
       this.#deliveredAt = Date.now()
       this.#queryDurationMs = this.#deliveredAt - start
-      this.#deliver(windows.map(withIdentity))
+      this.#deliver(windows.map((window) => withIdentity(window, this.#isTerminal(window.id))))
     } catch (error) {
       if (error !== timedOut) return reportError('Window Data Pipeline error detected', error)
       this.#deliveredAt = Date.now()
@@ -100,8 +102,7 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
 
 const logLate = (text: string) => logger.error(text, { [errorTrackingKey]: text })
 
-const withIdentity = (window: NativeWindowData): WindowData => ({
-  ...window,
-  surfaceType: SurfaceType.WINDOW,
-  canonicalId: makeCanonicalId({ surfaceType: SurfaceType.WINDOW, nativeId: window.id }),
-})
+function withIdentity(window: NativeWindowData, isTerminal: boolean): WindowData {
+  const surfaceType = isTerminal ? SurfaceType.TERMINAL : SurfaceType.WINDOW
+  return { ...window, surfaceType, canonicalId: makeCanonicalId({ surfaceType, nativeId: window.id }) }
+}

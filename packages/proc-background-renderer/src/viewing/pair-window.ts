@@ -24,7 +24,7 @@ export type PairWindowEvents = {
   'done-moving': []
 }
 
-/** The local window that shows another member's surface. It closes when its scope ends, and ends it when it closes. */
+/** The local window of another member's surface, or of a terminal. It closes when its scope ends, and ends it when it closes. */
 export class PairWindow extends DelegatingEventEmitter<PairWindowEvents> {
   readonly ids: WindowIds
   readonly nativeId: number | undefined

@@ -18,8 +18,7 @@ const openRetries = 3
 export interface RemoteSurfacesContext extends SurfaceContext {
   peer: Peer
   surfaces: SurfaceRegistry<Surface>
-  /** Records of a kind without a view are ignored. */
-  views: Partial<Record<SurfaceType, OpenView>>
+  views: Record<SurfaceType, OpenView>
   conferences: Pick<JitsiFacade, 'selectTrackForUser'>
   following: Pick<WindowFollowing, 'followsAnother' | 'onCreated' | 'onLastClosed' | 'onUpdated' | 'onFocus'>
   display(): OrvelleDisplay
@@ -97,15 +96,14 @@ export class RemoteSurfaces {
   async #open(record: WindowData, sharerRunsWindows: boolean): Promise<void> {
     const { views, following, display, onChange } = this.#context
     const { id: wid, canonicalId, surfaceType } = record
-    const openView = views[surfaceType]
     const failures = this.#failedOpens.get(canonicalId) ?? 0
-    if (!openView || failures > openRetries) return
+    if (failures > openRetries) return
 
     logger.info('Creating remote window', { wid, surfaceType })
     const surface = this.#create(record)
     const { scope } = surface
     try {
-      const window = await surface.open(openView, display(), sharerRunsWindows)
+      const window = await surface.open(views[surfaceType], display(), sharerRunsWindows)
       scope.on(window, 'focus', () => {
         this.#selectTrack()
         following.onFocus(surface)

@@ -7,11 +7,11 @@ import type { PairWindow } from './pair-window.ts'
 /** What differs between the kinds of surface: the window's page, its frame and what its size follows. */
 export interface SurfaceView {
   readonly window: PairWindow
-  /** Without controls of its own, a hint tells the user whether remote control is on. */
-  readonly hasModeControls: boolean
+  /** A hint over the window tells the user whether remote control is on. */
+  readonly showsHints: boolean
   getWorkArea(bounds: Bounds): Bounds
   /** Takes each later record of the surface, changed or not. */
-  update(record: WindowData): void
+  update?(record: WindowData): void
   toggleMaximized?(): Promise<void>
 }
 

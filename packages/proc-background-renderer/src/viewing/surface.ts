@@ -99,11 +99,11 @@ export class Surface implements RemoteSurface {
     this.view = view
     logger.info('Created remote window', { browserWindowId: window.ids.bwId, webContentsId: window.ids.wcId })
     scope.add(() => logger.info('Closing remote window', { id: this.canonicalId }))
-    if (this.#record !== firstRecord) view.update(this.#record)
+    if (this.#record !== firstRecord) view.update?.(this.#record)
 
     scope.after(inputDelayMs, () => {
       new SurfaceInput(scope, { surface: this, window, sharerRunsWindows }, this.#context)
-      if (!view.hasModeControls) this.#showHints(window)
+      if (view.showsHints) this.#showHints(window)
       window
         .watch()
         .catch((error: unknown) => logger.error('Failed to watch a pair window', { [errorTrackingKey]: error }))
@@ -113,7 +113,7 @@ export class Surface implements RemoteSurface {
 
   update(record: WindowData): void {
     this.#record = record
-    this.view?.update(record)
+    this.view?.update?.(record)
   }
 
   #showHints(window: PairWindow): void {

@@ -68,7 +68,7 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences }:
 
     return {
       window,
-      hasModeControls: inlineWindowControls,
+      showsHints: !inlineWindowControls,
       getWorkArea: (outer) => innerArea(outer, window.zoomFactor),
       toggleMaximized: () => size.toggleMaximized(),
       update(latest) {

@@ -9,6 +9,7 @@ import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
 import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
+import { remoteTerminals } from '../terminals/remote-terminals.ts'
 import { Viewing } from './viewing.ts'
 
 vi.mock('@orvelle/lib-ipc/contracts/analytics.ts', () => ({
@@ -66,7 +67,7 @@ function join(name: string) {
   const clipboard = { paste: vi.fn(async () => {}), copy: vi.fn(async () => {}) }
   const localUser = { ...user, deviceId: 'me' }
   const peer = { scope: scope.child(), user, localUser, send: (message: PeerMessage) => void sent.push(message) }
-  const surfaces = viewing.addPeer(peer, { drawings, clipboard })
+  const surfaces = viewing.addPeer(peer, { drawings, clipboard }, remoteTerminals(peer).openView)
   function share(positions: WindowData[], fields?: Partial<PeerMessage<'WINDOW_BOUNDS_EVENT'>>) {
     const { bounds } = display(1, 0)
     const usual = { remoteControlEnabled: true, locked: false, bounds, sourceMetaData: { platform: 'macos' } } as const

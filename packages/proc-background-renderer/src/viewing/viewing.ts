@@ -20,6 +20,7 @@ import { RemoteSurfaces } from './remote-surfaces.ts'
 import { showSharingOverlay } from './sharing-overlay.ts'
 import type { InputContext } from './surface-input.ts'
 import { SurfaceRegistry } from './surface-registry.ts'
+import type { OpenView } from './surface-view.ts'
 import type { Surface } from './surface.ts'
 import { videoViews } from './video-view.ts'
 import { type Followed, WindowFollowing } from './window-following.ts'
@@ -67,7 +68,7 @@ export class Viewing {
     })
   }
 
-  addPeer(peer: Peer, tools: Pick<InputContext, 'drawings' | 'clipboard'>): RemoteSurfaces {
+  addPeer(peer: Peer, tools: Pick<InputContext, 'drawings' | 'clipboard'>, terminal: OpenView): RemoteSurfaces {
     const { sessions, conferences, screenBounds, onSurfacesChanged } = this.#deps
     const { surfaces, modes, hints } = this
     const inlineWindowControls = sessions.current?.inlineWindowControls ?? true
@@ -79,7 +80,7 @@ export class Viewing {
       modes,
       hints,
       conferences,
-      views: { window: video, display: video },
+      views: { window: video, display: video, terminal },
       following: this.#following,
       display: () => screenBounds.display,
       localOrder: this.#localOrder,

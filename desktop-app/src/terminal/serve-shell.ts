@@ -1,0 +1,42 @@
+import type { Send, ShellEvents, ShellRequests } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { Shell } from '@orvelle/pty/shell.ts'
+import type { WindowStep } from '../windows/kinds/window-steps.ts'
+
+const logger = rootLogger.namespace('pairshell')
+
+/** Lets the page of a host's terminal window run one shell, which ends with the page. */
+export const serveShell: WindowStep = async ({ handle, window, options }) => {
+  if (!options.runsShell) return
+  // Most runs of the application need neither the native module nor the emulator.
+  const pty = await import('@orvelle/pty/shell.ts')
+  const { webContents } = window
+  let shell: Shell | undefined
+
+  const send: Send<ShellEvents> = (name, ...payload) => {
+    if (handle.isAlive) webContents.send(name, ...payload)
+  }
+  function serve<Name extends keyof ShellRequests>(name: Name, handler: (request: ShellRequests[Name]) => void): void {
+    webContents.ipc.on(name, (_event, request) => {
+      try {
+        handler(request as ShellRequests[Name])
+      } catch (error) {
+        logger.error('The shell has failed', { request: name, [errorTrackingKey]: error })
+        if (!shell) send('shell-exit')
+      }
+    })
+  }
+
+  serve('shell-spawn', (grid) => {
+    shell ??= new pty.Shell(grid, { onOutput: (text) => send('shell-output', text), onExit: () => send('shell-exit') })
+  })
+  serve('shell-write', (text) => shell?.write(text))
+  serve('shell-acknowledge', () => shell?.acknowledge())
+  serve('shell-take-snapshot', (request) => {
+    if (!shell) return
+    shell.resize(request.size)
+    send('shell-snapshot', { ...request, data: shell.snapshot() })
+  })
+  void handle.whenClosed().then(() => shell?.hangUp())
+}

@@ -1,0 +1,91 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
+import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
+import { launchTeam } from '../fixtures/meeting/team.ts'
+import { TerminalWindow } from '../fixtures/meeting/terminal-window.ts'
+
+const keyCount = 41
+const floodCount = 5
+const lineCount = 200_000
+/** A new guest asks for snapshots at first, and the host answers the last request after this time. */
+const settleMs = 8000
+const patienceMs = 60_000
+
+/** A guest's terminal in one instance against the host's own window in another. */
+export async function benchTerminal(): Promise<Figure[]> {
+  const { office, members, room } = await launchTeam(['Ann', 'Bob'], {
+    env: { SHELL: '/bin/sh' },
+    settings: { allowRemoteControlOnLaunch: true, allowRemoteControlOfReceivedWindowsOnLaunch: true },
+  })
+  const [ann, bob] = members
+  try {
+    await Promise.all([ann.join(room), bob.join(room)])
+    await bob.hasDirectChannelTo(ann)
+    await ann.person.do(() => services.session.createPairshell())
+    const [host, guest] = await Promise.all([TerminalWindow.find(ann), TerminalWindow.find(bob)])
+    await pollUntil(async () => (await guest.text()).trim(), patienceMs)
+    await sleep(settleMs)
+
+    const [echoes, ownEchoes]: [number[], number[]] = [[], []]
+    for (let count = 0; count < keyCount; count++) {
+      echoes.push(await timeEcho(guest))
+      ownEchoes.push(await timeEcho(host))
+      await host.press('ctrl+u')
+      await pollUntil(async () => !(await guest.text()).includes('x'), patienceMs)
+    }
+    const [floods, ownFloods]: [number[], number[]] = [[], []]
+    for (let count = 0; count < floodCount; count++) {
+      await host.type(`seq ${lineCount}; echo done$((${count}))`)
+      const [entered, ...drawn] = await Promise.all([
+        watchKey(host),
+        ...[guest, host].map((window) => watchDrawing(window, `done${count}`)),
+      ])
+      await host.press('Return')
+      floods.push((await drawn[0]!()) - (await entered()))
+      ownFloods.push((await drawn[1]!()) - (await entered()))
+    }
+    return [
+      medianTime("guest's key until its echo is drawn", echoes, ownEchoes),
+      medianTime('200,000 lines until the guest has caught up', floods, ownFloods),
+    ]
+  } finally {
+    await office.close()
+  }
+}
+
+async function timeEcho(window: TerminalWindow): Promise<number> {
+  const typedBefore = (await window.text()).match(/x/g)?.join('') ?? ''
+  const [pressed, drawn] = await Promise.all([watchKey(window), watchDrawing(window, `${typedBefore}x`)])
+  await window.press('x')
+  return (await drawn()) - (await pressed())
+}
+
+/** Returns a function that waits for the time of the next key. */
+async function watchKey({ page }: TerminalWindow): Promise<() => Promise<number>> {
+  const watch = await page.evaluateHandle(() => ({
+    time: new Promise<number>((resolve) => {
+      const onKey = ({ timeStamp }: Event) => resolve(Date.now() - (performance.now() - timeStamp))
+      addEventListener('keydown', onKey, { capture: true, once: true })
+    }),
+  }))
+  return () => watch.evaluate(({ time }) => time)
+}
+
+/** Returns a function that waits for the time at which the emulator has drawn the text, at the cursor or just above. */
+async function watchDrawing({ page }: TerminalWindow, text: string): Promise<() => Promise<number>> {
+  const watch = await page.evaluateHandle(
+    (text) => ({
+      time: new Promise<number>((resolve) => {
+        const listener = emulator!.onRender(() => {
+          const { active } = emulator!.buffer
+          const lineAt = (above: number) => active.getLine(active.baseY + active.cursorY - above)?.translateToString()
+          if (!lineAt(0)?.includes(text) && !lineAt(1)?.includes(text)) return
+          listener.dispose()
+          resolve(Date.now())
+        })
+      }),
+    }),
+    text,
+  )
+  return () => watch.evaluate(({ time }) => time)
+}

@@ -1,0 +1,32 @@
+import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
+import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import type { PairWindow } from '../viewing/pair-window.ts'
+import { terminalPlacement } from './terminal-placement.ts'
+
+const screen = createProxy(screenService)
+const windows = createProxy(browserWindowOrvelle)
+/** A smaller difference comes from rounding, and following it would make the window creep. */
+const leastChangePx = 2
+
+/** Lets a guest's window grow or shrink with the host's terminal, at the scale that the guest has chosen. */
+export async function fitGuestWindow(window: PairWindow, from: Size, to: Size): Promise<void> {
+  const bounds = await window.readBounds()
+  if (!bounds) return
+  const display = await screen.getDisplayNearestPoint({ x: bounds.x, y: bounds.y })
+  window.zoomFactor = display.scaleFactor
+  const placement = terminalPlacement(display, to)
+  const factors = { widthFactor: to.width / from.width, heightFactor: to.height / from.height }
+  const target = placement.adjustSize(bounds, factors)
+  const change = Math.max(Math.abs(target.width - bounds.width), Math.abs(target.height - bounds.height))
+
+  const { bwId } = window.ids
+  const { width: minWidth, height: minHeight } = placement.getMinSize()
+  const { aspectRatio, aspectExemptSize } = placement.getAspect(target)
+  await windows.setBoundsConstraints(bwId, { minWidth, minHeight })
+  // A window that grew past the screen's edge would hide the prompt.
+  if (change >= leastChangePx)
+    await window.setBounds({ ...placement.constrainBounds({ ...bounds, ...target }), ...target })
+  await windows.setAspectRatio(bwId, aspectRatio, aspectExemptSize)
+}

@@ -1,0 +1,85 @@
+// @vitest-environment jsdom
+import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { GuestTerminal } from './guest-terminal.ts'
+
+const size = { width: 800, height: 600, cols: 87, rows: 31 }
+const request = { event: 'PAIRSHELL_IFRAME_EVENT', uid: 't' }
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+
+beforeEach(() => vi.useFakeTimers())
+afterEach(() => vi.useRealTimers())
+
+function openTerminal() {
+  const scope = new Scope()
+  const sent: PeerMessage[] = []
+  const shown: unknown[] = []
+  const fitWindow = vi.fn(async () => {})
+  const terminal = new GuestTerminal(scope, {
+    uid: 't',
+    size,
+    fitWindow,
+    host: { send: (message) => void sent.push(message) },
+    page: { send: (name, ...[data]) => void shown.push(name === 'pty-data' ? data : name), listen: () => () => {} },
+  })
+  function receive(generation: number, sequenceNumber: number, fields?: Partial<PeerMessage<'PAIRSHELL_PTY_EVENT'>>) {
+    const frame = { event: 'PAIRSHELL_PTY_EVENT', uid: 't', data: 'text', iframe: false, size } as const
+    terminal.receive({ ...frame, generation, sequenceNumber, ...fields })
+  }
+  return { scope, sent, shown, fitWindow, receive }
+}
+
+test.each([
+  ['the next frame', 3, 8, false, true],
+  ['a frame after a gap', 3, 10, false, false],
+  ['the start of the next generation', 4, 0, false, true],
+  ['the start of a later generation', 5, 0, false, false],
+  ['a snapshot of a later generation', 5, 0, true, true],
+  ['a snapshot of an earlier generation', 1, 0, true, true],
+])('after frame 3.7, %s is shown and its numbers are judged', async (_case, generation, number, iframe, isAccepted) => {
+  const { sent, shown, receive } = openTerminal()
+  receive(3, 7, { iframe: true, data: '' })
+  await pass(1000)
+  expect([sent.splice(0), shown.splice(0)]).toEqual([[request], ['']])
+
+  receive(generation, number, { iframe })
+  await pass(1000)
+  expect(shown).toEqual(iframe ? ['clear-pty', 'text'] : ['text'])
+  expect(sent.splice(0)).toEqual(isAccepted ? [] : [request])
+  if (isAccepted) receive(generation, number + 1)
+  else receive(3, 8)
+  await pass(1000)
+  expect(sent).toEqual([])
+})
+
+test('a request leaves after one second although frames keep going missing, and not after the close', async () => {
+  const { scope, sent, receive } = openTerminal()
+  for (let count = 0; count < 5; count++) {
+    expect(sent).toEqual([])
+    receive(2, 100 + count)
+    await pass(200)
+  }
+  expect(sent).toEqual([request])
+  receive(2, 200)
+  await pass(500)
+  scope.end()
+  await pass(1000)
+  expect(sent).toEqual([request])
+})
+
+test('no frame overtakes one that waits for the window, also when the fit fails', async () => {
+  const { shown, fitWindow, receive } = openTerminal()
+  const fit = Promise.withResolvers<void>()
+  fitWindow.mockReturnValue(fit.promise)
+  const wider = { ...size, width: 900, cols: 98 }
+  receive(1, 0, { iframe: true, data: 'screen', size: wider })
+  receive(1, 1, { data: 'more', size: wider })
+  receive(1, 2, { data: 'unsized', size: undefined })
+  await pass()
+  expect(shown).toEqual(['resize-pty'])
+  fit.reject(new Error('No display'))
+  await pass()
+  expect(shown).toEqual(['resize-pty', 'clear-pty', 'screen', 'more', 'unsized'])
+  expect(fitWindow).toHaveBeenCalledExactlyOnceWith(size, wider)
+})

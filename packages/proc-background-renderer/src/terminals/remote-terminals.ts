@@ -1,0 +1,55 @@
+import type { PeerHandlers } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { belowTitleBar } from '@orvelle/lib-surfaces/terminal-frame.ts'
+import type { Peer } from '../peers/peer.ts'
+import type { OpenView } from '../viewing/surface-view.ts'
+import { fitGuestWindow } from './fit-guest-window.ts'
+import { GuestTerminal } from './guest-terminal.ts'
+import { logger, logVerbose } from './logger.ts'
+import { terminalPlacement } from './terminal-placement.ts'
+import { openTerminalWindow } from './terminal-window.ts'
+
+/** Until the host's first frame or list tells the real one. */
+const firstGrid = { cols: 100, rows: 100 }
+
+/** The terminals that one member hosts. Each member has a map of their own, so nobody reaches another's window. */
+export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
+  const terminals = new Map<string, GuestTerminal>()
+
+  const openView: OpenView = async (scope, record, display) => {
+    const uid = record.canonicalId
+    const remoteSize = toRect(record)
+    const { width, height } = terminalPlacement(display, remoteSize).getInitialBounds(remoteSize)
+    const size = { width, height, ...firstGrid }
+    const { window, page } = await openTerminalWindow(scope, { display, size, host: host.user, uid })
+    const terminal = new GuestTerminal(scope, {
+      uid,
+      page,
+      host,
+      size,
+      fitWindow: (from, to) => fitGuestWindow(window, from, to),
+    })
+    terminals.set(uid, terminal)
+    scope.add(() => terminals.delete(uid))
+    scope.on(window, 'done-moving', () => terminal.refit())
+    return { window, showsHints: true, getWorkArea: (bounds) => belowTitleBar(bounds, window.zoomFactor) }
+  }
+
+  function find(uid: string): GuestTerminal | undefined {
+    const terminal = terminals.get(uid)
+    if (terminal) return terminal
+    const context = { uid, jid: host.user.jid }
+    // Frames of the member's own terminal come before its window is open.
+    if (uid.startsWith(`${host.user.deviceId}:`)) logVerbose('Cannot find Pairshell', context)
+    else logger.warn("Dropped a message about another member's terminal", context)
+    return undefined
+  }
+
+  const handlers = {
+    PAIRSHELL_PTY_EVENT: (frame) => find(frame.uid)?.receive(frame),
+    PAIRSHELL_WINDOW_EVENT: (list) => {
+      for (const { uid, size } of list.terminals) if (size) find(uid)?.resize(size)
+    },
+  } satisfies Partial<PeerHandlers>
+  return { openView, handlers }
+}

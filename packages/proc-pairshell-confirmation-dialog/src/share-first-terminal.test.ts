@@ -1,0 +1,32 @@
+// @vitest-environment jsdom
+import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
+import { expect, test, vi } from 'vitest'
+import { shareFirstTerminal } from './share-first-terminal.ts'
+
+const session = { isEnabled: false, sharedWith: [] as boolean[] }
+
+vi.mock('@orvelle/lib-ipc/contracts/frontend-controller.ts', () => ({
+  frontendControllerClient: () => ({ closeDialog: async () => {} }),
+}))
+vi.mock('@orvelle/lib-ipc/contracts/gallery.ts', () => ({
+  galleryClient: () => ({
+    remoteControlEnabled: Promise.resolve(session.isEnabled),
+    async toggleRemoteControl() {
+      await new Promise((resolve) => setTimeout(resolve))
+      session.isEnabled = !session.isEnabled
+    },
+    createPairshell: async () => void session.sharedWith.push(session.isEnabled),
+  }),
+}))
+
+test.each([
+  [true, true],
+  [true, false],
+  [false, true],
+  [false, false],
+])('with remote control %s and the box %s, the box holds before there is a shell', async (isEnabled, choice) => {
+  Object.assign(session, { isEnabled, sharedWith: [] })
+  await shareFirstTerminal(choice)
+  expect(session.sharedWith).toEqual([choice])
+  expect(localStorage.getItem(LocalStorageKey.DATE_OF_FIRST_SHARED_PAIRSHELL)).toMatch(/^\d{4}-.*Z$/)
+})

@@ -1,0 +1,28 @@
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { CanvasAddon } from '@xterm/addon-canvas'
+import { Terminal } from '@xterm/xterm'
+import './emulator.css'
+
+declare global {
+  /** For developer tools and end-to-end tests, which can't read text from a canvas. */
+  var emulator: Terminal | undefined
+}
+
+const fontFamily = "'FiraCode Nerd Font', monospace"
+
+const logger = rootLogger.namespace('pairshell-renderer')
+
+/** The emulator takes output from the start, before it has a place on the page. */
+export function createEmulator(): Terminal {
+  return (globalThis.emulator = new Terminal({ fontFamily, logLevel: 'off' }))
+}
+
+/** The emulator measures its cells once, so it waits for the font. */
+export async function showEmulator(terminal: Terminal, root: HTMLElement): Promise<void> {
+  await Promise.all(['normal', 'bold'].map((weight) => document.fonts.load(`${weight} 1em ${fontFamily}`))).catch(
+    (error: unknown) => logger.warn('Failed to load the terminal font', { error: String(error) }),
+  )
+  terminal.loadAddon(new CanvasAddon())
+  terminal.open(root)
+  terminal.focus()
+}
