@@ -6,7 +6,7 @@ export function signalSession(sessionId: number, signal: NodeJS.Signals): void {
     try {
       const stat = readFileSync(`/proc/${pid}/stat`, 'utf8')
       // The program's name may contain blanks, so the fields are counted from its end.
-      const [_state, _parent, _group, session] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+      const [, , , session] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
       if (Number(session) === sessionId) process.kill(pid, signal)
     } catch {
       // The process has ended meanwhile, or belongs to another user.
