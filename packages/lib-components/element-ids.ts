@@ -102,7 +102,7 @@ export const INTEGRATIONS_TOKEN_NAME_INPUT_ID = 'integrations-token-name-input'
 export const TOKEN_ID = 'token'
 export const API_KEY_ID = 'api-key'
 
-/** The settings tabs whose entry in the dialog's menu has an id. */
+/** The entries of the settings dialog's menu, by tab. */
 export const userSettingsTabActivatorIds = {
   display: 'activate-display-tab-button',
   general: 'activate-general-tab-button',
@@ -111,6 +111,8 @@ export const userSettingsTabActivatorIds = {
   camera: 'activate-camera-tab-button',
   integrations: 'activate-integrations-tab-button',
   support: 'activate-support-tab-button',
+  shortcuts: 'activate-shortcuts-tab-button',
+  'windows-mouse': 'activate-windows-mouse-tab-button',
 }
 
 export const buildListItemId = (name: string, suffix?: string) => withSuffix(`${ORVELLE_LIST_ITEM_ID}-${name}`, suffix)

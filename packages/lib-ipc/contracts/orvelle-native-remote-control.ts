@@ -9,7 +9,7 @@ import type { Point } from './types/geometry.ts'
 export interface OrvelleNativeRemoteControl {
   requestRemoteControlAccess(): Promise<void>
   remoteControlAllowed(): Promise<boolean>
-  sharingStarted(threadPriority: string): Promise<void>
+  sharingStarted(threadPriority?: string): Promise<void>
   sharingStopped(): Promise<void>
   refreshVirtualScreen(): Promise<void>
   sendMouseUpToWid(jid: string, wid: number, x: number, y: number, clicks: number, button: number): Promise<void>

@@ -1,9 +1,17 @@
 import { LocalStorageKey } from './local-storage-key.ts'
 import { readStoredNumber, storeText } from './stored-text.ts'
 
+const recentMs = 120_000
+
 /** In milliseconds since 1970. */
 export function setLastLogSubmissionTime(time: number): void {
   storeText(LocalStorageKey.USER_LOG_SUBMISSION_TIMESTAMP, String(time))
 }
 
 export const getLastLogSubmissionTime = () => readStoredNumber(LocalStorageKey.USER_LOG_SUBMISSION_TIMESTAMP)
+
+/** Whether another upload would only repeat the last one. */
+export function wereLogsSentRecently(): boolean {
+  const time = getLastLogSubmissionTime()
+  return !!time && Date.now() - time < recentMs
+}

@@ -18,5 +18,7 @@ export const LocalStorageKey = {
   DATE_OF_FIRST_SHARED_PAIRSHELL: 'ov-date-of-first-shared-pairshell',
   /** "true" if an automatic transcription is no longer announced. */
   TOLVANE_SUMMARY_AUTO_START_DO_NOT_REMIND: 'ov-tolvane-summary-auto-start-do-not-remind',
+  /** "mouse" or "touchpad": what the user steers the pointer with. */
+  PREFERRED_INPUT_METHOD: 'windows-remote-control-preferred-input-method',
 } as const
 export type LocalStorageKey = (typeof LocalStorageKey)[keyof typeof LocalStorageKey]

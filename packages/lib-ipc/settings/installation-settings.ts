@@ -66,6 +66,11 @@ const table = {
   googleCalendarUrl: ['https://calendar.google.com', 'Google Calendar, where invitations to a room become meetings'],
   outlookUrl: ['https://outlook.office.com', 'Outlook on the web, for the same'],
   calendarAddonUrl: ['https://orvelle.example/calendar', 'calendar add-on'],
+  integrationsHelpUrl: ['https://orvelle.example/docs/integrations', 'how to connect other tools with an API token'],
+  photoHosts: [
+    'https://*.googleusercontent.com https://firebasestorage.googleapis.com',
+    "origins, separated by blanks, from which profile photos are loaded; Orvelle's own cloud needs no entry",
+  ],
   loginPagesHost: ['', 'host of the sign-in pages of the production cloud project; empty for the local cloud'],
   devLoginPagesHost: ['', 'host of the sign-in pages of the development cloud project; empty for the local cloud'],
   updateServerUrl: ['', 'folder of the update feed and of the release notes; empty if there is none'],

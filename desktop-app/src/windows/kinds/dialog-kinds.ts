@@ -1,5 +1,6 @@
 import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { nativeTheme } from '@orvelle/shell/electron.ts'
+import { servePictureChooser } from '../../services/serve-picture-chooser.ts'
 import type { WindowPlan } from './window-plan.ts'
 import { after, fadedIn, focused, onTopIfAsked, placed, tracked, zoomed } from './window-steps.ts'
 
@@ -23,7 +24,10 @@ export const dialogKinds: Record<DialogKind, WindowPlan> = {
     resizable: false,
   }),
   'permissions-dialog': dialog('permission-dialog', { showAfterMs: 500 }),
-  'user-settings-dialog': dialog('user-settings-dialog', { resizable: false }),
+  'user-settings-dialog': {
+    ...dialog('user-settings-dialog', { resizable: false }),
+    beforeLoad: [placed, servePictureChooser],
+  },
   'window-sharing-dialog': dialog('window-sharing-dialog', { alwaysOnTop: true, minimizable: false, resizable: false }),
   'email-invite-dialog': dialog('email-invite-dialog', { resizable: false }),
   'call-quality-dialog': dialog('call-quality-dialog', { resizable: false }),

@@ -23,6 +23,8 @@ export interface UserProfile {
   lastUpdated: Timestamp
   /** The user chose the name. */
   customName?: boolean
+  /** The user uploaded the photo. */
+  customPhoto?: boolean
 }
 
 /** How an e-mail address signs in. */

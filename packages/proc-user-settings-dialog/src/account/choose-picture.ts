@@ -1,0 +1,17 @@
+import { pictures } from '../clients.ts'
+import { showErrorBox } from '../desktop-actions.ts'
+import { editedSize } from './crop.ts'
+
+/** Asks the user for a file and returns its picture, upright and at the size for editing. */
+export async function choosePicture(): Promise<ImageBitmap | undefined> {
+  const file = await pictures.choosePicture()
+  if (!file) return undefined
+  const original = await createImageBitmap(new Blob([file])).catch(() => undefined)
+  if (!original) {
+    showErrorBox("This file can't be used", 'Please choose a JPEG or PNG picture of at most 50 MB.')
+    return undefined
+  }
+  const { width, height } = editedSize(original)
+  const scaling = { resizeWidth: width, resizeHeight: height, resizeQuality: 'high' } as const
+  return createImageBitmap(original, scaling).finally(() => original.close())
+}

@@ -1,0 +1,7 @@
+import { applyPagePolicy } from '@orvelle/lib-components/window/page-policy.ts'
+import { startPage } from '@orvelle/lib-components/window/start-page.ts'
+import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import UserSettingsDialog from './UserSettingsDialog.vue'
+
+applyPagePolicy(installation().settings)
+startPage(UserSettingsDialog, { crashReporting: 'full' })
