@@ -9,7 +9,8 @@ import { parseStanza, writeStanza } from './parse-stanza.ts'
 
 const sendingLimits = { burst: 4_000_000, perSecond: 500_000 }
 const quietBeforeQuestionMs = 8000
-const quietBeforeEndMs = 20_000
+/** Outlasts a cut of 15 s, after which TCP may take as long again to repeat the question. */
+const quietBeforeEndMs = 45_000
 
 export interface StreamOptions {
   /** What the member's token allows; without it the login is refused. */
