@@ -6,7 +6,9 @@ import { readOSInfo } from '@orvelle/lib-ipc/helpers/read-os-info.ts'
 import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initMainCrashReporting } from '@orvelle/lib-ipc/logging/init-main-crash-reporting.ts'
+import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { startLogUpload } from '@orvelle/lib-ipc/logging/start-log-upload.ts'
 import type { NetLogger } from '@orvelle/lib-ipc/tracing/net-logger.ts'
 import { app, BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
 import { systemRelease } from '@orvelle/shell/system-release.ts'
@@ -58,7 +60,7 @@ export async function startMainProcess(): Promise<void> {
   app.whenReady().catch(() => {})
   const { startServices } = await import('./start-services.ts')
   const { captureConference, netLogger, windowCreationService } = await startServices()
-  await RemoteControlProcess.start(windowCreationService)
+  const remoteControl = await RemoteControlProcess.start(windowCreationService)
   const background = await windowCreationService.createBackgroundRenderer(
     authEncryptionKey ?? ownSignInKey(app.getPath('userData')),
   )
@@ -67,6 +69,10 @@ export async function startMainProcess(): Promise<void> {
     .whenReady()
     .then(() => {
       leaveQuitTo(background, netLogger)
+      startLogUpload()
+      remoteControl.enableTolvaneLogging().catch((error: unknown) => {
+        logger.warn('Failed to enable the log upload of the remote control process', { [errorTrackingKey]: error })
+      })
       return captureConference.prepare()
     })
     .catch(endAfterStartFailure)

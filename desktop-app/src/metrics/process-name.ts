@@ -6,5 +6,7 @@ export function processName(pid: number, pages: readonly OpenPage[], mainPid = p
   const page = pages.findLast((page) => page.pid === pid)
   if (!page) return ''
   if (page.title.startsWith('devtools://')) return 'devtools'
-  return page.title === 'index.html' ? 'mainRenderer' : page.title || page.address
+  if (page.title) return page.title
+  // Of our own pages, only the hidden ones have no title.
+  return URL.parse(page.address)?.pathname.endsWith('/index.html') ? 'mainRenderer' : page.address
 }

@@ -3,6 +3,7 @@ import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initCrashReporting, initReducedCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
+import { startLogUpload } from '@orvelle/lib-ipc/logging/start-log-upload.ts'
 import { type App, type Component, createApp } from 'vue'
 import { platformClassPlugin } from './platform-class-plugin.ts'
 
@@ -19,6 +20,7 @@ const crashReporters = { full: initCrashReporting, reduced: initReducedCrashRepo
 
 /** Starts a visible page: the shared styles, its reporting, then its root component. */
 export function startPage(root: Component, { crashReporting, heapAlertName, setUp }: PageOptions = {}): void {
+  startLogUpload()
   if (crashReporting) crashReporters[crashReporting](installation().settings)
   if (heapAlertName) startHeapAlerts(heapAlertName, reportMessage)
   const app = createApp(root).use(platformClassPlugin)

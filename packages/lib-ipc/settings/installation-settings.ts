@@ -50,6 +50,12 @@ const table = {
   blockedErrorText: ['', 'exact text of one harmless error that is never reported'],
   blockedErrorFile: ['', 'file of the last stack frame of that harmless error'],
   analyticsToken: ['', 'token of the product-analytics project (Mixpanel); empty sends no usage events'],
+  logIntakeToken: ['', 'client token of the log intake; empty sends no logs'],
+  logIntakeSite: ['', 'site of the log intake: for "example.com" the logs go to https://intake.example.com'],
+  devLogIntakeToken: ['', 'client token of the log intake for development builds'],
+  devLogIntakeSite: ['', 'site of the log intake for development builds'],
+  logIntakeHostPrefix: ['intake.', `what stands before the site in the intake's host; "a.b.com" follows it as "a-b.com"`],
+  logIntakeProxy: ['', 'address that takes the logs in place of that host; with it no site is needed'],
   noticeText: ['', 'warning shown above the room list, such as the name of a test installation'],
   formerDeviceIdKey: [
     '',

@@ -1,7 +1,9 @@
+import { logIntake } from '@orvelle/lib-components/window/log-intake.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
+import { uploadBuffer } from '@orvelle/lib-ipc/logging/log-pipeline.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'
@@ -9,16 +11,19 @@ import { PortContactRegistry } from '@orvelle/lib-ipc/rpc/port-contact-registry.
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
 import { sendIpcReady } from '@orvelle/lib-ipc/rpc/send-ipc-ready.ts'
 import { startBackground } from './start-background.ts'
+import { TolvaneService } from './telemetry/tolvane-service.ts'
 
 const logger = rootLogger.namespace('setup')
 
 initCrashReporting(installation().settings)
+const tolvaneService = new TolvaneService(logIntake())
+uploadBuffer.release({ processLog: (record) => tolvaneService.uploadLog(record) })
 PortContactRegistry.instance().subscribe(pageChannel()!)
 startHeapAlerts('Main Renderer', reportMessage)
 
 try {
   logger.info('Starting background renderer')
-  await startBackground()
+  await startBackground(tolvaneService)
   sendIpcReady()
 } catch (error) {
   logger.error('Failed to start the background renderer', { [errorTrackingKey]: error })

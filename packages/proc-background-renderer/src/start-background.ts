@@ -8,6 +8,7 @@ import { jitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { localStorageService } from '@orvelle/lib-ipc/contracts/local-storage.ts'
 import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
 import { sharingNotificationController } from '@orvelle/lib-ipc/contracts/sharing-notification-controller.ts'
+import { tolvane } from '@orvelle/lib-ipc/contracts/tolvane.ts'
 import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -29,11 +30,12 @@ import { quitApplication } from './quit-application.ts'
 import { serveSession } from './session/serve-session.ts'
 import { startOptions } from './start-options.ts'
 import { AnalyticsService } from './telemetry/analytics-service.ts'
+import type { TolvaneService } from './telemetry/tolvane-service.ts'
 
 const logger = rootLogger.namespace('setup')
 
 /** Brings the background process up, from the choice of a display to the open Main Menu. */
-export async function startBackground(): Promise<void> {
+export async function startBackground(logIntake: TolvaneService): Promise<void> {
   const options = startOptions(await createProxy(desktopRemoteService).getArgv())
   const [display, displays] = await Promise.all([startingDisplay(options.displayIndex), monitorDisplays()])
   const screenBounds = await ScreenBounds.forDisplay(display)
@@ -53,6 +55,7 @@ export async function startBackground(): Promise<void> {
   registerProxy(analytics, new AnalyticsService(installation().settings.analyticsToken))
   registerProxy(featureFlags, FeatureFlagsService.instance())
   registerProxy(localStorageService, localStorage)
+  registerProxy(tolvane, logIntake)
   registerProxy(websocketFactory, new WebSocketProxyFactory())
   const conferences = new JitsiBackendFacade(jitsiBackendClient())
   registerProxy(jitsiFacade, conferences)
@@ -62,7 +65,7 @@ export async function startBackground(): Promise<void> {
     leaveSession: () => leaver.leaveSession(),
     forgetAVBackend: () => conferences.forgetAVBackend(),
   })
-  const { sessions, leaver } = serveSession({ conferences, cloud, configuration, screenBounds, displays, frontend })
+  const { sessions, leaver } = serveSession({ conferences, cloud, configuration, screenBounds, displays, frontend, logIntake })
 
   createProxy(desktopAppService).once('before-quit', () => {
     sessions.current?.end()

@@ -13,6 +13,7 @@ export { frontendControllerClient as frontend } from '@orvelle/lib-ipc/contracts
 export { inspectorInfosClient as inspector } from '@orvelle/lib-ipc/contracts/inspector-infos.ts'
 export { sessionApiClient as session } from '@orvelle/lib-ipc/contracts/session-api.ts'
 export { settingsClient as mainMenu } from '@orvelle/lib-ipc/contracts/settings.ts'
+export { logIntake } from '@orvelle/lib-components/window/log-intake.ts'
 export { tolvaneClient as metrics } from '@orvelle/lib-ipc/contracts/tolvane.ts'
 export const desktop = () => createProxy(desktopRemoteService)
 export const windowCreation = () => createProxy(windowCreationService)

@@ -1,7 +1,9 @@
+import { logIntake } from '@orvelle/lib-components/window/log-intake.ts'
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
 import { createPinia } from 'pinia'
 import Gallery from './Gallery.vue'
 
+logIntake()
 startPage(Gallery, {
   crashReporting: 'full',
   heapAlertName: 'Gallery Renderer',

@@ -2,10 +2,9 @@ import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-servic
 import { nativeInput } from '@orvelle/lib-ipc/contracts/native-input.ts'
 import { orvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
 import { remoteControlTelemetry } from '@orvelle/lib-ipc/contracts/remote-control-telemetry.ts'
-import { IpcLogUploader } from '@orvelle/lib-ipc/logging/ipc-log-uploader.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
-import { uploadBuffer } from '@orvelle/lib-ipc/logging/log-pipeline.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { startLogUpload } from '@orvelle/lib-ipc/logging/start-log-upload.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { sendIpcReady } from '@orvelle/lib-ipc/rpc/send-ipc-ready.ts'
@@ -14,7 +13,7 @@ import { remoteControlService } from './remote-control-service.ts'
 const logger = rootLogger.namespace('remote-control').namespace('startup')
 
 try {
-  registerProxy(remoteControlTelemetry, { enableTolvaneLogging: () => uploadBuffer.release(new IpcLogUploader()) })
+  registerProxy(remoteControlTelemetry, { enableTolvaneLogging: startLogUpload })
   registerProxy(
     orvelleNativeRemoteControl,
     remoteControlService(createProxy(nativeInput), createProxy(desktopAppService)),

@@ -114,5 +114,5 @@ export function composeSharing(surroundings: SharingSurroundings) {
       sharingHandlesEnabled: sharing.canShare,
     }),
   }
-  return { shares, sharing, dialog, windows, displayChanger, steps, api }
+  return { reader, shares, sharing, dialog, windows, displayChanger, steps, api }
 }

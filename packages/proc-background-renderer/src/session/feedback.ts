@@ -1,11 +1,11 @@
 import type { Firebase } from '@orvelle/lib-ipc/contracts/firebase.ts'
 import type { FrontendController } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
-import type { Tolvane } from '@orvelle/lib-ipc/contracts/tolvane.ts'
 import type { SessionFeedbackRecord, SessionInProgress } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { getOSInfo } from '@orvelle/lib-ipc/helpers/os-info.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getHideFeedbackDialogUntil, setHideFeedbackDialog } from '@orvelle/lib-ipc/preferences/feedback-dialog.ts'
+import type { TolvaneService } from '../telemetry/tolvane-service.ts'
 import { sideWork } from './side-work.ts'
 
 const logger = rootLogger.namespace('session-api')
@@ -14,7 +14,7 @@ const shortestRatedSessionMs = 10_000
 interface FeedbackDeps {
   cloud: Pick<Firebase, 'collectSessionFeedback'>
   frontend: Pick<FrontendController, 'openFeedbackDialog'>
-  logIntake: Pick<Tolvane, 'sendLogsFromLogFiles'>
+  logIntake: Pick<TolvaneService, 'sendLogsFromLogFiles'>
   signedInUid(): string | undefined
 }
 

@@ -42,9 +42,10 @@ function setUp() {
   const frontend = { startOrvelleSession: step() }
   const peers = { add: vi.fn(), remove: vi.fn(), get: () => undefined }
   const monitorCallQuality = step()
+  const metrics = { begin() {}, connecting() {}, connected() {}, joined() {}, interrupted() {}, left() {} }
   const transcription = new Transcription({ events: { emit: () => true }, conferences, shouldAutoStartTranscription })
   const starter = new SessionStarter({
-    ...{ sessions, conferences, menu, transcription, monitorCallQuality },
+    ...{ sessions, conferences, menu, transcription, metrics, monitorCallQuality },
     configuration: {
       getVideoServerConfig,
       fetchTheLatestConfig: step(),
@@ -63,7 +64,7 @@ function setUp() {
     control: { begin() {} },
     viewing: { startSession() {} },
   })
-  const leaver = new SessionLeaver({ sessions, conferences, menu, feedback, native: { leaveOrvelle: step() } })
+  const leaver = new SessionLeaver({ sessions, conferences, menu, feedback, metrics, native: { leaveOrvelle: step() } })
   return {
     ...{ sessions, database, conferences, menu, feedback, frontend, peers, transcription, starter, leaver },
     ...{ getVideoServerConfig, shouldAutoStartTranscription, monitorCallQuality },

@@ -17,6 +17,7 @@ import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import type { RealtimeValues } from '../cloud/realtime-values.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
+import type { MetricSteps } from '../telemetry/compose-metrics.ts'
 import type { Viewing } from '../viewing/viewing.ts'
 import { dateOf } from './membership/membership-record.ts'
 import { type MembershipCloud, SessionDB } from './membership/session-db.ts'
@@ -47,6 +48,7 @@ export interface StartDeps {
   sharing: { begin(session: Session, settings: LocalAppSettings): Promise<void>; open(): void }
   control: { begin(session: Session): void }
   viewing: Pick<Viewing, 'startSession'>
+  metrics: Pick<MetricSteps, 'begin' | 'connecting' | 'connected' | 'joined'>
   monitorCallQuality(session: Session): Promise<void>
 }
 
@@ -60,7 +62,7 @@ export class SessionStarter {
 
   /** Resolves when both conferences are open. After a rejection the session stays until the caller leaves it. */
   async startNewSession(profile: UserProfile, orvelle: OrvelleRecord, settings: LocalAppSettings): Promise<void> {
-    const { sessions, configuration, menu, transcription, sharing, control, monitorCallQuality } = this.#deps
+    const { sessions, configuration, menu, transcription, sharing, control, metrics, monitorCallQuality } = this.#deps
     const span = trace.getTraceSpan(TraceStep.SESSION_API_START_NEW_SESSION)
     if (sessions.current) {
       span.abort(AbortReason.SESSION_IN_PROGRESS)
@@ -68,6 +70,7 @@ export class SessionStarter {
     }
     const session = (sessions.current = new Session(profile, orvelle, deviceId()))
     const { scope } = session
+    metrics.begin(session)
     session.inlineWindowControls = configuration.inlineControlsAreEnabled(profile.uid)
     this.#deps.viewing.startSession(scope, settings.allowRemoteControlOfReceivedWindowsOnLaunch)
 
@@ -87,6 +90,7 @@ export class SessionStarter {
       scope.signal.throwIfAborted() // A leave makes the pending step fail in its own way.
       throw error
     }
+    metrics.connected()
     sharing.open()
     void sideWork('Failed to show the session menu', () => menu.showInSessionTopMenu())
     await scope.wait(sideWork('Failed to start monitoring the call quality', () => monitorCallQuality(session)))
@@ -125,10 +129,11 @@ export class SessionStarter {
   }
 
   async #connectToJitsi(session: Session, config: VideoServerConfig, settings: LocalAppSettings): Promise<void> {
-    const { conferences, configuration, cloud, loadDatabase, screenBounds, transcription } = this.#deps
+    const { conferences, configuration, cloud, loadDatabase, screenBounds, transcription, metrics } = this.#deps
     const { scope, profile, orvelle, localUser } = session
     const { endpointId, colorId, appId, url, transcriptionDogfooding, tolvaneTranscription } = config
     const span = trace.getTraceSpan(TraceStep.JITSI_CONNECT_TO_JITSI)
+    metrics.connecting()
     if (!isOnline()) {
       span.abort(AbortReason.NOT_ONLINE)
       throw 'not online'
@@ -177,6 +182,8 @@ export class SessionStarter {
     if (session.scope.hasEnded) return
     session.startTime = dateOf(record?.start)
     if (!session.startTime) logger.error("The session's record has no start time")
+    const joinTime = dateOf(record?.joined?.[localUser.jid]?.t)
+    if (joinTime) this.#deps.metrics.joined(joinTime)
     session.hasJoined = true
     await trace.stopTrace()
   }

@@ -36,6 +36,7 @@ vi.mock('../clients.ts', () => ({
   frontend: () => frontend,
   mainMenu: () => mainMenu,
   metrics: () => metrics,
+  logIntake: () => undefined,
   session: () => session,
   windowCreation: () => windowCreation,
   ownWindow,

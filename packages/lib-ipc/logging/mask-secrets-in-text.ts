@@ -1,0 +1,16 @@
+/** Each pattern captures what stays in front of the secret. */
+const secrets = [
+  // A JSON web token.
+  /()\beyJ[\w-]+\.[\w-]+\.[\w-]*/g,
+  /(\bBearer )[\w.~+/=-]+/g,
+  // The query of a link can sign a user in or admit a stranger to a room. Only the process addresses keep theirs.
+  /(\b(?:https?|wss?|orvelle):\/\/[^\s"'?#]{1,300}[?#])(?!window\.id=)[^\s"'\\]+/gi,
+  // A named value, in a query, in JSON or in a printed object.
+  /((?:token|password|secret|credential|jwt|oobCode)\\?["']?\s?[=:]\s?\\?["']?)[^\s"'\\&,]+/gi,
+  // The keys of a WebRTC connection.
+  /(ice-pwd:|\bpwd=\\?["'])[\w+/]+/g,
+]
+
+/** Replaces whatever looks like a secret in a text that is about to leave the machine. */
+export const maskSecretsInText = (text: string): string =>
+  secrets.reduce((masked, secret) => masked.replace(secret, '$1[redacted]'), text)
