@@ -3,14 +3,14 @@ import { localCloudAddress } from '@orvelle/lib-ipc/settings/local-cloud-address
 
 /** Limits what the page may load. A script sets the policy because the hosts of photos depend on the installation. */
 export function applyPagePolicy(settings: InstallationSettings): void {
-  const { photoHosts, useFirebaseEmulators, firebaseEmulatorPorts } = settings
+  const { photoHosts, useFirebaseEmulators, firebaseEmulatorPorts, logIntakeProxy } = settings
   const emulator = useFirebaseEmulators ? `http://127.0.0.1:${firebaseEmulatorPorts.storage}` : ''
   const policy = document.createElement('meta')
   policy.httpEquiv = 'Content-Security-Policy'
   policy.content = [
     "script-src 'self'",
     "style-src 'self' 'unsafe-inline'",
-    "connect-src 'self' https: wss:",
+    `connect-src 'self' https: wss: ${URL.parse(logIntakeProxy)?.origin ?? ''}`,
     `img-src 'self' blob: data: ${photoHosts} ${localCloudAddress(settings) ?? emulator}`,
     "media-src 'self' blob:",
     "frame-src 'self'",

@@ -36,7 +36,7 @@ const isTest = NODE_ENV === 'test'
 // The main process does it when it opens the log files.
 if (isRendererProcess && !isTest) redirectConsole()
 
-/** 
+/**
  * Holds what is to be uploaded until this process calls `release` with its uploader. A window does that as it loads; the
  * main and the remote-control process wait for the background process.
  */

@@ -54,7 +54,10 @@ const table = {
   logIntakeSite: ['', 'site of the log intake: for "example.com" the logs go to https://intake.example.com'],
   devLogIntakeToken: ['', 'client token of the log intake for development builds'],
   devLogIntakeSite: ['', 'site of the log intake for development builds'],
-  logIntakeHostPrefix: ['intake.', `what stands before the site in the intake's host; "a.b.com" follows it as "a-b.com"`],
+  logIntakeHostPrefix: [
+    'intake.',
+    `what stands before the site in the intake's host; "a.b.com" follows it as "a-b.com"`,
+  ],
   logIntakeProxy: ['', 'address that takes the logs in place of that host; with it no site is needed'],
   noticeText: ['', 'warning shown above the room list, such as the name of a test installation'],
   formerDeviceIdKey: [

@@ -65,7 +65,15 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
     leaveSession: () => leaver.leaveSession(),
     forgetAVBackend: () => conferences.forgetAVBackend(),
   })
-  const { sessions, leaver } = serveSession({ conferences, cloud, configuration, screenBounds, displays, frontend, logIntake })
+  const { sessions, leaver } = serveSession({
+    conferences,
+    cloud,
+    configuration,
+    screenBounds,
+    displays,
+    frontend,
+    logIntake,
+  })
 
   createProxy(desktopAppService).once('before-quit', () => {
     sessions.current?.end()

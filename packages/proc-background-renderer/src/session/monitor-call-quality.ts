@@ -18,7 +18,10 @@ export async function monitorCallQuality(
   for (const event of ['ANY_PART', 'OVERALL_QUALITY'] as const) {
     scope.on(monitor, event, (quality) => events.emit(event, quality))
   }
-  scope.every(reportIntervalMs, () => void metrics.addEvent(MetricsEventTypes.CALL_QUALITY_EVENT, monitor.qualityDescriptor))
+  scope.every(
+    reportIntervalMs,
+    () => void metrics.addEvent(MetricsEventTypes.CALL_QUALITY_EVENT, monitor.qualityDescriptor),
+  )
   scope.add(() => monitor.stopMonitoringQuality())
   await monitor.startMonitoringQuality()
 }

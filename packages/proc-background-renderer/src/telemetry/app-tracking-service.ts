@@ -84,7 +84,9 @@ export class AppTrackingService {
     const [windows, isAnonymous] = await Promise.all([this.#deps.readWindows(), this.#deps.isAnonymous()])
     if (session.scope.hasEnded) return
     const { isSharingFullDisplay, sharedIds } = session
-    const ids = isSharingFullDisplay ? windows.filter(({ level }) => level !== statusLevel).map(({ id }) => id) : sharedIds
+    const ids = isSharingFullDisplay
+      ? windows.filter(({ level }) => level !== statusLevel).map(({ id }) => id)
+      : sharedIds
     if (isEqual(new Set(ids), session.sentIds)) return
     session.sentIds = new Set(ids)
 

@@ -71,14 +71,17 @@ test('statistics that never pause leave every 30 seconds', async () => {
 test.each([
   { arriving: 200, kept: range(500) },
   { arriving: 201, kept: range(300, 501) },
-])('a refused batch of 300 goes again only if there is room beside $arriving new entries', async ({ arriving, kept }) => {
-  const add = createStatistics()
-  post.mockImplementationOnce(async () => {
-    add(arriving)
-    return new Response('', { status: 500 })
-  })
-  add(300)
-  await pass(10_000)
-  const tags = ['role:a', 'service:orvelle-desktop']
-  expect(bodies()[1]!.batch).toEqual(kept.map((timestamp) => ({ data: ['getstats', {}], tags, timestamp })))
-})
+])(
+  'a refused batch of 300 goes again only if there is room beside $arriving new entries',
+  async ({ arriving, kept }) => {
+    const add = createStatistics()
+    post.mockImplementationOnce(async () => {
+      add(arriving)
+      return new Response('', { status: 500 })
+    })
+    add(300)
+    await pass(10_000)
+    const tags = ['role:a', 'service:orvelle-desktop']
+    expect(bodies()[1]!.batch).toEqual(kept.map((timestamp) => ({ data: ['getstats', {}], tags, timestamp })))
+  },
+)
