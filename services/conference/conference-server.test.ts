@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
 import { TestMember } from './testing/test-member.ts'
 import { type Place, signToken, startTestServer } from './testing/test-server.ts'
 
@@ -150,6 +152,25 @@ test('what is too long, too deep or no message is refused, and nobody else notic
   }
   bob.send(`<message to="${bob.room}" type="groupchat"><body>Still here</body></message>`)
   await ann.next(hasText('Still here'))
+})
+
+test('a newcomer gets what was sent to it before its channel opened', async () => {
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
+  const openChannel = async (member: TestMember) => {
+    const offer = await member.next((stanza) => stanza.getChild('jingle') !== undefined)
+    return new WebSocket(/url="([^"]+)"/.exec(offer.toString())![1]!)
+  }
+  const sender = await openChannel(ann)
+  await once(sender, 'open')
+  sender.send(JSON.stringify({ colibriClass: 'EndpointMessage', msgPayload: 'early' }))
+  sender.ping()
+  await once(sender, 'pong')
+  const received: unknown[] = []
+  const receiver = await openChannel(bob)
+  receiver.on('message', (data: Buffer) => received.push(JSON.parse(data.toString()).msgPayload))
+  await expect.poll(() => received).toContain('early')
 })
 
 test('a member that falls silent is removed', async () => {

@@ -85,6 +85,15 @@ test('messages carry the endpoint that sent them, and only messages are passed o
   expect(main.receiveFromDataChannel.mock.calls).toEqual([[{ from: 'her', msgPayload }]])
 })
 
+test('messages wait for the bridge channel to open', async () => {
+  await conference.join()
+  conference.notifyStreamPublishFailed('her')
+  expect(room.sent).toEqual([])
+  room.fire('conference.dataChannelOpened')
+  conference.notifyStreamPublishFailed('him')
+  expect(room.sent).toMatchObject([{ to: 'her' }, { to: 'him' }])
+})
+
 test('what somebody says does not get into the logs', async () => {
   const log = vi.spyOn(console, 'info').mockReturnValue()
   await conference.join()
@@ -124,6 +133,7 @@ test('a microphone that stays after a failed switch does not get the noise suppr
 
 test('a message that the server would close the channel on is not sent', async () => {
   await conference.join()
+  room.fire('conference.dataChannelOpened')
   const send = (text: string) => conference.sendDataChannelMessage('', { text } as never)
   send('x'.repeat(1_000_000))
   send('ä'.repeat(2_500_000))

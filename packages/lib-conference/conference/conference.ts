@@ -26,6 +26,7 @@ import { UserDevices } from './user-devices.ts'
 const ConferenceState = { INIT: 0, JOINING: 1, JOINED: 2, LEAVING: 3, LEFT: 4, INTERRUPTED: 5 } as const
 
 const leaveLimitMs = 5000
+const earlyMessageLimit = 100
 
 /** One conference of the library for as long as the user is in it. */
 export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
@@ -39,6 +40,8 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
   readonly #setup: ConferenceSetup
   readonly #scope = new Scope()
   #state: (typeof ConferenceState)[keyof typeof ConferenceState] = ConferenceState.INIT
+  /** Until the bridge channel first opens, which may be after the other members are known. */
+  #earlyMessages: [to: string, message: PeerMessage][] | undefined = []
   /** While the library joins. */
   #onLibraryJoined: (() => void) | undefined
 
@@ -48,6 +51,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
     this.library = setup.library
     this.jitsiConference = setup.jitsiConference
     this.logger = rootLogger.namespace([setup.role, 'conference'])
+    listen(this.#scope, this.jitsiConference, 'conference.dataChannelOpened', () => this.#onBridgeChannelOpened())
     this.devices = new UserDevices(this, setup)
   }
 
@@ -127,11 +131,15 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
     await Promise.all([this.#try(() => this.sharing.forceEndCapturer()), this.#try(() => this.devices.release())])
   }
 
-  /** Over the bridge to one endpoint, or with an empty `to` to all; lost while the bridge can't be reached. */
+  /** Over the bridge to one endpoint, or with an empty `to` to all; lost while the channel is broken. */
   sendDataChannelMessage(to: string, msgPayload: PeerMessage): void {
     if (!this.isJoined) return
     if (!fitsBridgeChannel(msgPayload)) {
       this.logger.error('A message is too large for the bridge channel and was not sent', { event: msgPayload.event })
+      return
+    }
+    if (this.#earlyMessages) {
+      if (this.#earlyMessages.length < earlyMessageLimit) this.#earlyMessages.push([to, msgPayload])
       return
     }
     try {
@@ -209,6 +217,13 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
       this.devices.fallback.onDeviceListChanged(devices)
     })
     span.finishSpan()
+  }
+
+  #onBridgeChannelOpened(): void {
+    this.logger.info('Conference data channel opened')
+    const messages = this.#earlyMessages ?? []
+    this.#earlyMessages = undefined
+    for (const [to, message] of messages) this.sendDataChannelMessage(to, message)
   }
 
   async #leaveRoom(): Promise<void> {

@@ -48,7 +48,6 @@ export function listenToConference(conference: Conference, scope: Scope): void {
   listen(scope, jitsiConference, 'conference.p2pStatus', (_conference, p2p) => {
     logger.info('Peer-to-peer status updated', { p2p })
   })
-  listen(scope, jitsiConference, 'conference.dataChannelOpened', () => logger.info('Conference data channel opened'))
   listen(scope, jitsiConference, 'conference.dataChannelError', ({ message }) => {
     logger.error(`Data channel error: ${message}`, { [errorTrackingKey]: true })
   })

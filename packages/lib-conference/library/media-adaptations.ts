@@ -217,6 +217,20 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       replace: 'null',
     },
   ],
+  'descriptions in the unified form are left as they are, without a warning': [
+    {
+      file: peerConnection,
+      find: 'localSdp = this.interop.toUnifiedPlan(localSdp);',
+      replace: 'if (/^a=mid:(audio|video)/m.test(localSdp.sdp)) localSdp = this.interop.toUnifiedPlan(localSdp);',
+    },
+    {
+      file: peerConnection,
+      find: 'description = this.interop.toUnifiedPlan(description, currentDescription);',
+      replace: `if (/^a=mid:(audio|video)/m.test(description.sdp)) {
+                description = this.interop.toUnifiedPlan(description, currentDescription);
+            }`,
+    },
+  ],
   'a round trip of 0 ms is one': [
     {
       file: 'modules/connectivity/ConnectionQuality.js',

@@ -22,6 +22,7 @@ export function connectChannel(socket: WebSocket, endpoint: Endpoint, bridge: Br
   endpoint.toldHeight = undefined
   bridge.tellHeight(endpoint)
   bridge.tellSpeaker(endpoint)
+  endpoint.deliverEarlyMessages()
 }
 
 function receive(message: Record<string, unknown>, endpoint: Endpoint, bridge: Bridge): void {
@@ -33,7 +34,7 @@ function receive(message: Record<string, unknown>, endpoint: Endpoint, bridge: B
     case 'EndpointMessage': {
       const { to, msgPayload } = message
       const passedOn = { colibriClass: 'EndpointMessage', from: endpoint.id, to, msgPayload }
-      for (const other of bridge.others(endpoint)) if (!to || to === other.id) other.tell(passedOn)
+      for (const other of bridge.others(endpoint)) if (!to || to === other.id) other.deliver(passedOn)
       break
     }
     case 'EndpointStats':

@@ -8,6 +8,8 @@ import { ContinuousNumbers } from './packet-numbers.ts'
 import { Reception } from './reception.ts'
 import { noConstraints } from './receiver-constraints.ts'
 
+const earlyTextLimit = 1_000_000
+
 /** One member at the bridge: what it sends, what it gets, and how well. */
 export class Endpoint {
   readonly id: string
@@ -30,6 +32,8 @@ export class Endpoint {
   /** They last as long as the link does, whose encryption counts with them. */
   readonly #numbers = new Map<number, ContinuousNumbers>()
   #levels: number[] = []
+  /** The others know a newcomer, and write to it, a moment before its channel opens. */
+  #early: { texts: string[]; length: number } | undefined = { texts: [], length: 0 }
 
   constructor(id: string) {
     this.id = id
@@ -90,6 +94,19 @@ export class Endpoint {
 
   tell(message: Record<string, unknown>): void {
     this.channel?.send(JSON.stringify(message))
+  }
+
+  /** Passes another member's message on. */
+  deliver(message: Record<string, unknown>): void {
+    if (!this.#early) return this.tell(message)
+    const text = JSON.stringify(message)
+    this.#early.length += text.length
+    if (this.#early.length <= earlyTextLimit) this.#early.texts.push(text)
+  }
+
+  deliverEarlyMessages(): void {
+    for (const text of this.#early?.texts ?? []) this.channel?.send(text)
+    this.#early = undefined
   }
 
   #newDownlink(): Downlink {
