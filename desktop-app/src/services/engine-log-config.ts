@@ -1,13 +1,12 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
-import type { ChromiumLoggingConfig } from '@orvelle/lib-ipc/contracts/types/machine.ts'
+import { type ChromiumLoggingConfig, chromiumLoggingDefaults } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { app } from '@orvelle/shell/electron.ts'
 import { readConfigFile } from '../read-config-file.ts'
 
 const logger = rootLogger.namespace('chromium-logging')
-const defaults: ChromiumLoggingConfig = { enabled: true, logLevel: 1, vmodule: '*/webrtc/*=-2' }
 
 // Fixed before "--user-data-dir=" moves the folder: all instances share it.
 const file = path.join(app.getPath('userData'), 'chromium-log-config.json')
@@ -15,10 +14,10 @@ const file = path.join(app.getPath('userData'), 'chromium-log-config.json')
 /** How the page engine writes its own log. */
 export function readEngineLogConfig(): ChromiumLoggingConfig {
   try {
-    return readConfigFile(file, defaults) ?? defaults
+    return readConfigFile(file, chromiumLoggingDefaults) ?? chromiumLoggingDefaults
   } catch (error) {
     logger.error('Failed to parse Chromium logging config', { [errorTrackingKey]: error })
-    return defaults
+    return chromiumLoggingDefaults
   }
 }
 

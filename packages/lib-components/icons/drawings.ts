@@ -35,6 +35,8 @@ export const drawings = {
       solid('M6.5 0C7.1 3.9 9.1 5.9 13 6.5 9.1 7.1 7.1 9.1 6.5 13 5.9 9.1 3.9 7.1 0 6.5 3.9 5.9 5.9 3.9 6.5 0Z'),
     ],
   },
+  ArrowDown: { size: [10, 10], shapes: [line('M5 1v8M2 6l3 3 3-3', 1)] },
+  ArrowUp: { size: [10, 10], shapes: [line('M5 9V1M2 4l3-3 3 3', 1)] },
   ArrowsIn: { size: [16, 16], shapes: [line('M13.5 2.5l-4 4m0-3.5v3.5H13M2.5 13.5l4-4m0 3.5V9.5H3')] },
   ArrowsOut: { size: [16, 16], shapes: [line('M9.5 6.5l4-4m0 3.5V2.5H10M6.5 9.5l-4 4m0-3.5v3.5H6')] },
   Back: {
@@ -63,6 +65,8 @@ export const drawings = {
     shapes: [line(box(1.25, 3.75, 9.75, 8.5, 2)), line(lens)],
     active: { color: white, slash: undefined, shapes: [soft(box(1.25, 3.75, 8.5, 8.5, 1.5)), soft(lens)] },
   },
+  CaretSquareDown: { size: [16, 16], shapes: [line(box(1.75, 1.75, 12.5, 12.5, 2)), solid('M4.75 6.25h6.5L8 10.5Z')] },
+  CaretSquareRight: { size: [16, 16], shapes: [line(box(1.75, 1.75, 12.5, 12.5, 2)), solid('M6.25 4.75v6.5L10.5 8Z')] },
   ChatBubble: {
     size: [22, 22],
     shapes: [

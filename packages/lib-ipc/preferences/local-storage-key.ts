@@ -20,5 +20,13 @@ export const LocalStorageKey = {
   TOLVANE_SUMMARY_AUTO_START_DO_NOT_REMIND: 'ov-tolvane-summary-auto-start-do-not-remind',
   /** "mouse" or "touchpad": what the user steers the pointer with. */
   PREFERRED_INPUT_METHOD: 'windows-remote-control-preferred-input-method',
+  /** JSON with the inspector's size and its open sections. */
+  INSPECTOR: 'orvelle:inspector',
+  /** "true" while an inspector is open, so that the next start opens it again. */
+  INSPECTOR_OPEN: 'inspector-open',
+  /** Name of the priority of the thread that injects remote input. */
+  REMOTE_CONTROL_THREAD_PRIORITY: 'remote-control-windows-thread-priority',
+  /** "true" if the next start switches to the experimental remote control. */
+  EXPERIMENTAL_REMOTE_CONTROL: 'experimental-remote-control',
 } as const
 export type LocalStorageKey = (typeof LocalStorageKey)[keyof typeof LocalStorageKey]

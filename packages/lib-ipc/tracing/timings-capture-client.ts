@@ -48,6 +48,11 @@ export class TimingsCaptureClient implements TimingsCapture {
     this.#page.sendSync(timingsChannel, 'disableTimings')
   }
 
+  /** For a page that is unloading: Chromium refuses its synchronous requests. */
+  disableTimingsWithoutWaiting(): void {
+    this.#page.send(timingsChannel, 'disableTimings')
+  }
+
   registerSource(listener: TimingsListener): void {
     this.addWebContentsToInform()
     const heard = (_event: IpcRendererEvent, flag: TimingsFlag) => listener(flag)

@@ -3,13 +3,16 @@ import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-servic
 import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { featureFlags } from '@orvelle/lib-ipc/contracts/feature-flags.ts'
 import { frontendController } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
+import { inspectorInfos } from '@orvelle/lib-ipc/contracts/inspector-infos.ts'
 import { jitsiBackendClient } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import { jitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { localStorageService } from '@orvelle/lib-ipc/contracts/local-storage.ts'
 import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
+import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { sharingNotificationController } from '@orvelle/lib-ipc/contracts/sharing-notification-controller.ts'
 import { tolvane } from '@orvelle/lib-ipc/contracts/tolvane.ts'
 import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
+import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
@@ -26,6 +29,7 @@ import { setupNativeRemoteControl } from './control/control.ts'
 import { ScreenBounds } from './display/screen-bounds.ts'
 import { startingDisplay } from './display/starting-display.ts'
 import { createFrontend } from './frontend/create-frontend.ts'
+import { InspectorInfosService } from './inspector/inspector-infos-service.ts'
 import { quitApplication } from './quit-application.ts'
 import { serveSession } from './session/serve-session.ts'
 import { startOptions } from './start-options.ts'
@@ -65,7 +69,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
     leaveSession: () => leaver.leaveSession(),
     forgetAVBackend: () => conferences.forgetAVBackend(),
   })
-  const { sessions, leaver } = serveSession({
+  const { sessions, leaver, peers, shares } = serveSession({
     conferences,
     cloud,
     configuration,
@@ -81,6 +85,14 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
   })
   registerProxy(frontendController, frontend.controller)
   registerProxy(sharingNotificationController, combine(sharingNotificationController, [frontend.toast]))
+  const inspector = new InspectorInfosService({
+    shares,
+    peers,
+    screens: createProxy(screenService),
+    windows: createProxy(windowCreationService),
+  })
+  registerProxy(inspectorInfos, inspector)
   await frontend.mainMenu.open()
   await createProxy(menuServiceIpc).showLobbyTopMenu()
+  inspector.reopenIfLeftOpen()
 }

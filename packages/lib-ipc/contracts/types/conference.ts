@@ -75,15 +75,31 @@ export interface AudioLevelEvent {
   audioLevel: number
 }
 
-/** What one conference measures of its own connection, every few seconds. */
-export interface LocalConferenceStatistics {
+/** What a member measures of its connection to one conference, and tells the others every few seconds. */
+export interface ConferenceStatistics {
   /** 0 to 100. */
   connectionQuality: number
   /** Milliseconds to the bridge; absent while unknown. */
   jvbRTT?: number
   /** Percentages; absent until the first measurement. */
   packetLoss?: { total: number; download: number; upload: number }
-  /** Kilobits per second. */
+  /** Kilobits per second in use. */
+  bitrate?: { download: number; upload: number }
+}
+
+/** The local user's own statistics hold more. */
+export interface LocalConferenceStatistics extends ConferenceStatistics {
+  /** Kilobits per second available. */
   bandwidth: { total: number; download: number; upload: number }
-  transport: { p2p: boolean }[]
+  bridgeCount?: number
+  transport: {
+    p2p: boolean
+    type?: string
+    rtt?: number
+    ip?: string
+    localCandidateType?: string
+    remoteCandidateType?: string
+  }[]
+  /** Frames per second, by endpoint id and SSRC. */
+  framerate?: Record<string, Record<string, number>>
 }

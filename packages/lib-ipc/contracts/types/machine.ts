@@ -65,6 +65,12 @@ export interface ChromiumLoggingConfig {
   vmodule: string
 }
 
+export const chromiumLoggingDefaults: Readonly<ChromiumLoggingConfig> = {
+  enabled: true,
+  logLevel: 1,
+  vmodule: '*/webrtc/*=-2',
+}
+
 /** A newer version, as the update feed describes it. */
 export interface AppUpdate {
   version: string

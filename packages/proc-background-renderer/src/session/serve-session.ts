@@ -177,5 +177,5 @@ export function serveSession(surroundings: SessionSurroundings) {
       streams({ ...local, peers, members }),
     ]),
   )
-  return { sessions, leaver }
+  return { sessions, leaver, peers, shares: local.shares }
 }

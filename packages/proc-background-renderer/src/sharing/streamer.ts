@@ -9,6 +9,7 @@ import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { isTerminal } from './filter-windows.ts'
+import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import type { LocalShares } from './local-shares.ts'
 
 const logger = rootLogger.namespace('streamer')
@@ -100,7 +101,7 @@ export class Streamer {
     const remoteControl = this.#deps.remoteControl()
     if (!isSharing) return remoteControl.sharingStopped()
     return remoteControl.sharingStarted(
-      localStorage.getItem('remote-control-windows-thread-priority') ?? 'TimeCritical',
+      localStorage.getItem(LocalStorageKey.REMOTE_CONTROL_THREAD_PRIORITY) ?? 'TimeCritical',
     )
   }
 

@@ -67,6 +67,11 @@ export class Surface implements RemoteSurface {
     return this.#context.modes.getMode(this.sharer.deviceId, this.canonicalId)
   }
 
+  /** The window as its sharer last described it. */
+  get record(): WindowData {
+    return this.#record
+  }
+
   /** The stacking position on the sharer's desktop; lower is nearer the front. */
   get remoteOrder(): number {
     return this.#record.order

@@ -1,0 +1,28 @@
+import type { ConferenceStatistics, LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/conference.ts'
+
+/** The rows of the three tables that show one conference's newest samples. */
+export function statisticsRows(local: LocalConferenceStatistics, remote: Record<string, ConferenceStatistics>) {
+  const { bridgeCount, bandwidth, transport = [], framerate = {} } = local
+  return {
+    connections: [
+      connectionRow('me', local, [bridgeCount, downAndUp(bandwidth)]),
+      ...Object.entries(remote).map(([id, sample]) => connectionRow(id, sample, ['N/A', 'N/A'])),
+    ],
+    transports: transport.map(({ type, p2p, rtt, ip, localCandidateType, remoteCandidateType }) => {
+      return [type, p2p, rtt, ip, localCandidateType, remoteCandidateType]
+    }),
+    framerates: Object.entries(framerate).flatMap(([id, sources]) =>
+      Object.entries(sources).map(([source, fps]) => [id, source, fps]),
+    ),
+  }
+}
+
+function connectionRow(who: string, sample: ConferenceStatistics, localOnly: (string | number | undefined)[]) {
+  const { connectionQuality, jvbRTT, bitrate, packetLoss } = sample
+  return [who, connectionQuality, jvbRTT ?? 'MISS', ...localOnly, downAndUp(bitrate), packetLoss?.total]
+}
+
+/** The first samples of a conference lack these figures. */
+function downAndUp({ download, upload }: { download?: number; upload?: number } = {}): string {
+  return download === undefined && upload === undefined ? '' : `${download ?? ''} / ${upload ?? ''}`
+}

@@ -1,0 +1,9 @@
+import { useScope } from '@orvelle/lib-components/use-scope.ts'
+import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+
+/** A scope that ends with the calling component, or earlier when the window closes. */
+export function usePageScope(): Scope {
+  const scope = useScope()
+  addEventListener('beforeunload', () => scope.end(), { signal: scope.signal })
+  return scope
+}
