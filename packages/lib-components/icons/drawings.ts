@@ -8,6 +8,7 @@ const person = 'M1.75 13.25c0-2.4 1.8-4 4.25-4s4.25 1.6 4.25 4'
 const personWithPlus = [line(circle(6, 4.75, 2.5)), line(`${person}M12.75 4.75v4.5M10.5 7h4.5`)]
 const eye = [line('M1.25 8S3.5 3.25 8 3.25 14.75 8 14.75 8 12.5 12.75 8 12.75 1.25 8 1.25 8Z'), line(circle(8, 8, 2))]
 const stand = line('M3.25 7.25a4.75 4.75 0 0 0 9.5 0M8 12v2.25M5.75 14.25h4.5')
+const speaker = 'M1.25 5.5h3L9 1.75v12.5L4.25 10.5h-3Z'
 const capsule = box(5.75, 1.25, 4.5, 8, 2.25)
 const lens = 'M11 7.25 14.25 5v6L11 8.75Z'
 const pointer = 'M3 2.5 13.25 6.75 8.75 8.5 7 13Z'
@@ -58,6 +59,10 @@ export const drawings = {
     attributes: { class: 'blur-icon' },
   },
   BadCallQuality: qualityBars(1, error),
+  Bird: {
+    size: [16, 16],
+    shapes: [soft('M1.25 5.5 8 7.5V6a3 3 0 0 1 5.6-1.5l1.4 1-1.1.75C13.9 11 11.5 13 8 13c-4 0-6.25-3-6.75-7.5Z', 1)],
+  },
   Camera: {
     size: [16, 16],
     color: off,
@@ -252,6 +257,11 @@ export const drawings = {
       line(circle(5.75, 5, 2.5)),
       line('M1.25 13.25c0-2.4 1.8-4 4.5-4s4.5 1.6 4.5 4M10.5 2.7a2.5 2.5 0 0 1 0 4.6M12.25 9.6c1.5.6 2.5 1.9 2.5 3.65'),
     ],
+  },
+  Volume: {
+    size: [18, 16],
+    shapes: [line(speaker), line('M16 1 2 15')],
+    active: { shapes: [line(speaker), line('M12 5.5a3.5 3.5 0 0 1 0 5M14.5 3a7 7 0 0 1 0 10')] },
   },
   WindowClose: { size: [11, 10], shapes: [line('M1 .5l9 9M10 .5l-9 9', 1)] },
   WindowMinimize: { size: [10, 2], shapes: [solid('M0 0h10v1H0Z')] },

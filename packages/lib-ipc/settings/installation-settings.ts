@@ -42,6 +42,7 @@ const table = {
     'the 32 characters that encrypt the stored sign-in; when absent the first start makes them, empty encrypts nothing',
   ],
   websiteUrl: ['https://orvelle.example', 'web site of the product'],
+  twitterUrl: ['https://orvelle.example/twitter', "the product's page on Twitter, linked from the tutorial"],
   joinHost: ['join.orvelle.example', 'host of the invite links'],
   errorReportAddress: [
     '',

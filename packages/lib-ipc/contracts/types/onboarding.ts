@@ -45,6 +45,9 @@ export type OnboardingTooltip = 'remote-user-joined' | 'video-size' | 'share-win
 export type OnboardingVideo =
   'greeting' | 'before_game_opens' | 'after_share_window' | 'after_first_turn' | 'won_game' | 'lost_game' | 'draw'
 
+/** The game is for two players once a teammate has taken the bot's place. */
+export type TutorialGameMode = 'single-player' | 'two-player'
+
 /** How far the in-call tutorial is. */
 export interface SessionOnboardingState {
   isActive: boolean
@@ -53,10 +56,13 @@ export interface SessionOnboardingState {
   isGameWindowOpen: boolean
   activeVideo: OnboardingVideo | null
   isComplete: boolean
+  /** Of the last game; null after a draw. */
   winner: 'You' | 'Vexa' | null
+  /** The user's turns in all games. */
   turnNumber: number
+  /** Completed games. */
   gameNumber: number
-  gameMode: 'single-player' | 'two-player'
+  gameMode: TutorialGameMode
 }
 
 export type PermissionInstruction = 'ScreenShareInstructions' | 'AccessibilityInstructions'

@@ -1,0 +1,13 @@
+import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
+
+// A client is made when it is needed, so a missing window fails only that call.
+export { frontendControllerClient as frontend } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
+export { galleryClient as gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
+export { sessionApiClient as session } from '@orvelle/lib-ipc/contracts/session-api.ts'
+export { settingsClient as mainMenu } from '@orvelle/lib-ipc/contracts/settings.ts'
+export const shell = () => createProxy(desktopShellService)
+export const windows = () => createProxy(browserWindowOrvelle)
+export const ownWindow = new ReflexiveWindowClient()
