@@ -1,3 +1,4 @@
+import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
@@ -14,8 +15,10 @@ export { inspectorInfosClient as inspector } from '@orvelle/lib-ipc/contracts/in
 export { sessionApiClient as session } from '@orvelle/lib-ipc/contracts/session-api.ts'
 export { settingsClient as mainMenu } from '@orvelle/lib-ipc/contracts/settings.ts'
 export { logIntake } from '@orvelle/lib-components/window/log-intake.ts'
+export { ticTacToeClient as ticTacToe } from '@orvelle/lib-ipc/contracts/tic-tac-toe.ts'
 export { tolvaneClient as metrics } from '@orvelle/lib-ipc/contracts/tolvane.ts'
 export const desktop = () => createProxy(desktopRemoteService)
 export const windowCreation = () => createProxy(windowCreationService)
+export const windows = () => createProxy(browserWindowOrvelle)
 export const ownWindow = new ReflexiveWindowClient()
 export const avBackend = once(createAVBackendHost)

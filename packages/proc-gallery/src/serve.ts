@@ -1,8 +1,6 @@
-import { type Gallery, gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
-import type { ServiceDescriptor } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import { gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
 import { serveStores } from '@orvelle/lib-store/serve-stores.ts'
-import { omit } from 'es-toolkit'
 import { analytics } from './clients.ts'
 import { inBackground } from './logger.ts'
 import { useCall } from './stores/call.ts'
@@ -14,52 +12,11 @@ import { useMembers } from './stores/members.ts'
 import { useQuality } from './stores/quality.ts'
 import { useRoom } from './stores/room.ts'
 import { useSharing } from './stores/sharing.ts'
+import { useTooltips } from './stores/tooltips.ts'
 import { useTranscription } from './stores/transcription.ts'
+import { useTutorial } from './stores/tutorial.ts'
 import { useView } from './stores/view.ts'
 import { useViewing } from './stores/viewing.ts'
-
-/** No store has these yet. */
-const tutorialMembers = [
-  'activeOnboardingVideo',
-  'addTransparentBorder',
-  'bringOnboardingToFront',
-  'closeOnboardingGame',
-  'createGameWindow',
-  'exitTour',
-  'exitTutorial',
-  'highlightWindow',
-  'maybeNotifyTicTacToeRemoteUserJoined',
-  'maybePlayOnboardingVideo',
-  'muteOnboardingVideo',
-  'notifyTicTacToeBotLeft',
-  'notifyTicTacToeStartGame',
-  'notifyTicTacToeUserShared',
-  'notifyTicTacToeUserUnshared',
-  'onboardingIds',
-  'onboardingManager',
-  'onboardingTooltipLabel',
-  'onboardingVideoMuted',
-  'onBotWonOnboardingGame',
-  'onLocalSharedWindowsChangedDuringOnboarding',
-  'onOnboardingGameDraw',
-  'onTicTacToeCompleted',
-  'onTicTacToeTurnTaken',
-  'onTicTacToeWindowClosed',
-  'onUserSharedOnboardingGame',
-  'onUserWonOnboardingGame',
-  'setOnboardingActive',
-  'showBTFTooltip',
-  'showOnboardingTooltips',
-  'startOnboarding',
-  'toggleTour',
-  'unhighlightWindow',
-  'unmuteOnboardingVideo',
-] as const
-
-const contract: ServiceDescriptor<Omit<Gallery, (typeof tutorialMembers)[number]>> = {
-  channel: gallery.channel,
-  properties: omit(gallery.properties, tutorialMembers),
-}
 
 /** Serves the stores to the other processes as "gallery", and reports the user's actions to analytics. */
 export function serveGallery(): End {
@@ -74,11 +31,13 @@ export function serveGallery(): End {
     useQuality(),
     useRoom(),
     useSharing(),
+    useTooltips(),
     useTranscription(),
+    useTutorial(),
     useView(),
     useViewing(),
   ] as const
-  return serveStores(contract, stores, {
+  return serveStores(gallery, stores, {
     analytics: analytics(),
     prefix: 'sharing',
     reported: {
@@ -123,6 +82,14 @@ export function serveGallery(): End {
       setHorizontalView: true,
       cycleViewForward: true,
       cycleViewBackward: true,
+
+      setOnboardingActive: true,
+      exitTutorial: true,
+      exitTour: true,
+      toggleTour: true,
+      bringOnboardingToFront: true,
+      onUserSharedOnboardingGame: true,
+      onLocalSharedWindowsChangedDuringOnboarding: true,
     },
   })
 }

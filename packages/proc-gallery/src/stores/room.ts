@@ -1,8 +1,9 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
+import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { defineStore } from 'pinia'
-import { toRaw } from 'vue'
+import { markRaw, toRaw } from 'vue'
 import { mainMenu } from '../clients.ts'
 
 /** What the join request brought: the room, the user's profile and a copy of the installation's settings. */
@@ -12,6 +13,8 @@ export const useRoom = defineStore('room', {
     localUserProfile: null as UserProfile | null,
     localAppSettings: null as LocalAppSettings | null,
     hasIncrementedUserSessions: false,
+    /** Ends for good when a leave or an interruption begins. */
+    stay: markRaw(new Scope()),
   }),
 
   getters: {

@@ -10,6 +10,8 @@ import { useMembers } from './members.ts'
 import { useRoom } from './room.ts'
 import { isSharing } from './session-users.ts'
 import { type SharedWindowMap, updateSharedWindowMap } from './shared-window-map.ts'
+import { useTooltips } from './tooltips.ts'
+import { useTutorial } from './tutorial.ts'
 
 /** How often an installation shows the instructions on a newly shared window. */
 const maxTimesShownOverlay = 2
@@ -43,6 +45,7 @@ export const useViewing = defineStore('viewing', {
     maybeShowSharingOverlay(windows: RemoteWindowInfo[]) {
       const window = windows.find(({ remoteWid }) => !this.sharingOverlayShownFor.has(remoteWid))
       if (!window) return
+      useTooltips().showBTFTooltip()
       const room = useRoom()
       const sharer = findSharer(window.jid)
       const timesShown = room.localAppSettings?.numTimesShownSharingOverlay ?? maxTimesShownOverlay
@@ -82,6 +85,7 @@ export const useViewing = defineStore('viewing', {
       if (!isSharing(user)) return
       const shouldFollow = await isFollowModeOn()
       await session().bringToFront(toRaw(user), shouldFollow)
+      useTutorial().bringOnboardingToFront()
       if (shouldFollow) await session().setFollowing(toRaw(user))
     },
 

@@ -22,6 +22,8 @@ export const frontend = fake<ReturnType<typeof clients.frontend>>('frontend')
 export const mainMenu = fake<ReturnType<typeof clients.mainMenu>>('mainMenu')
 export const metrics = fake<ReturnType<typeof clients.metrics>>('metrics')
 export const session = fake<ReturnType<typeof clients.session>>('session')
+export const ticTacToe = fake<ReturnType<typeof clients.ticTacToe>>('ticTacToe')
+export const windows = fake<ReturnType<typeof clients.windows>>('windows')
 export const windowCreation = fake<ReturnType<typeof clients.windowCreation>>('windowCreation')
 export const ownWindow = fake<typeof clients.ownWindow>('ownWindow')
 export const chatHub = fake<typeof realChatHub>('chatHub')
@@ -38,6 +40,8 @@ vi.mock('../clients.ts', () => ({
   metrics: () => metrics,
   logIntake: () => undefined,
   session: () => session,
+  ticTacToe: () => ticTacToe,
+  windows: () => windows,
   windowCreation: () => windowCreation,
   ownWindow,
 }))
