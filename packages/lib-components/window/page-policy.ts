@@ -1,5 +1,5 @@
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
-import { localCloudAddress } from '@orvelle/lib-ipc/settings/local-cloud-address.ts'
+import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 
 /** Limits what the page may load. A script sets the policy because the hosts of photos depend on the installation. */
 export function applyPagePolicy(settings: InstallationSettings): void {
@@ -11,7 +11,7 @@ export function applyPagePolicy(settings: InstallationSettings): void {
     "script-src 'self'",
     "style-src 'self' 'unsafe-inline'",
     `connect-src 'self' https: wss: ${URL.parse(logIntakeProxy)?.origin ?? ''}`,
-    `img-src 'self' blob: data: ${photoHosts} ${localCloudAddress(settings) ?? emulator}`,
+    `img-src 'self' blob: data: ${photoHosts} ${ownCloudAddress(settings) ?? emulator}`,
     "media-src 'self' blob:",
     "frame-src 'self'",
     "object-src 'none'",

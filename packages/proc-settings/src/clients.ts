@@ -44,7 +44,7 @@ export const logger = rootLogger.namespace('settings-store')
 export const messageOf = (error: unknown) => (isError(error) ? error.message : String(error))
 
 /** For work that nobody waits for: its failure is logged with the text. */
-export function inBackground(work: Promise<unknown>, failure: string): void {
+export function logIfFails(work: Promise<unknown>, failure: string): void {
   work.catch((error: unknown) => logger.error(failure, { [errorTrackingKey]: error }))
 }
 
@@ -54,5 +54,5 @@ export function tellAnalytics(report: (client: ReturnType<typeof analytics>) => 
 }
 
 export function showErrorBox(title: string, content: string): void {
-  inBackground(desktop.showErrorBox({ title, content }), 'Failed to show an error box')
+  logIfFails(desktop.showErrorBox({ title, content }), 'Failed to show an error box')
 }

@@ -3,7 +3,7 @@ import { OnlineDetector } from '@orvelle/lib-ipc/rpc/online-detector.ts'
 import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'
 import { watch } from 'vue'
 import { ringWhile } from './calls/ringtone.ts'
-import { inBackground } from './clients.ts'
+import { logIfFails } from './clients.ts'
 import { useAccount } from './stores/account.ts'
 import { useJoin } from './stores/join.ts'
 import { useNavigation } from './stores/navigation.ts'
@@ -19,7 +19,7 @@ export function followWindow(): void {
 
   new OnlineDetector().on('online-status', (isOnline) => (account.isOnline = isOnline))
 
-  const refresh = () => inBackground(session.refreshActiveOrvelle(), 'Failed to ask for the active Orvelle')
+  const refresh = () => logIfFails(session.refreshActiveOrvelle(), 'Failed to ask for the active Orvelle')
   window.addEventListener('focus', refresh)
   document.addEventListener('visibilitychange', () => document.hidden || refresh())
 
@@ -28,7 +28,7 @@ export function followWindow(): void {
     else typeToSearch(event)
   })
 
-  pageChannel()?.on(CLOSE_REQUESTED, () => inBackground(session.hideOrQuitApp(), 'Failed to close the Main Menu'))
+  pageChannel()?.on(CLOSE_REQUESTED, () => logIfFails(session.hideOrQuitApp(), 'Failed to close the Main Menu'))
 
   ringWhile(() => useRinging().isRinging)
 

@@ -15,7 +15,7 @@ import {
   collection,
   desktop,
   frontend,
-  inBackground,
+  logIfFails,
   logger,
   messageOf,
   showErrorBox,
@@ -75,7 +75,7 @@ export const useLinks = defineStore('links', {
       const urls = usePreferences().localAppSettings.pendingAppURLs.splice(0)
       if (urls.length > 0) logger.info('Handling pending URLs', { count: urls.length })
       for (const url of urls) {
-        inBackground(this.handleAppURL({ url, suppressAutoJoin: true }), 'Failed to handle a pending URL')
+        logIfFails(this.handleAppURL({ url, suppressAutoJoin: true }), 'Failed to handle a pending URL')
       }
     },
 

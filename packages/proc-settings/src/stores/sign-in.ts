@@ -1,7 +1,7 @@
 import { DEV_OIDC_PROVIDER_ID, OIDC_PROVIDER_ID } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { getFirebaseEnv } from '@orvelle/lib-ipc/preferences/firebase-environment.ts'
-import { localCloudAddress } from '@orvelle/lib-ipc/settings/local-cloud-address.ts'
+import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 import { noop } from 'es-toolkit'
 import { defineStore } from 'pinia'
 import { auth, frontend, logger, ownWindow, showErrorBox } from '../clients.ts'
@@ -57,7 +57,7 @@ export const useSignIn = defineStore('sign-in', {
 function loginPage(path: string): string {
   const { settings } = installation()
   const host = getFirebaseEnv() === 'dev' ? settings.devLoginPagesHost : settings.loginPagesHost
-  return `${host ? `https://${host}` : (localCloudAddress(settings) ?? '')}${path}`
+  return `${host ? `https://${host}` : (ownCloudAddress(settings) ?? '')}${path}`
 }
 
 /** After a failure the start finds nobody signed in and leads back to the "Login" view. */

@@ -24,6 +24,6 @@ export const ownWindow = fakeService()
 export const logger = fakeService()
 
 export const messageOf = (error: Error) => error.message
-export const inBackground = (work: Promise<unknown>) => void work.catch(noop)
+export const logIfFails = (work: Promise<unknown>) => void work.catch(noop)
 export const tellAnalytics = noop
 export const showErrorBox = vi.fn()

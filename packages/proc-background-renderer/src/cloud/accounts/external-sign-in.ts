@@ -3,7 +3,7 @@ import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import { localCloudAddress } from '@orvelle/lib-ipc/settings/local-cloud-address.ts'
+import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 import {
   type OAuthCredentialOptions,
   OAuthProvider,
@@ -36,7 +36,7 @@ export class ExternalSignIn {
       this.#flow.cancel()
       throw new Error('Sign in already in progress')
     }
-    const page = loginPageAddress(loginPage, userName, localCloudAddress(installation().settings))
+    const page = loginPageAddress(loginPage, userName, ownCloudAddress(installation().settings))
     logger.info('Signing in with external provider', { provider })
     if (userName) logger.info('Requesting credentials')
     const address = `${page.origin}${page.pathname}` // without the query, which can name the user

@@ -1,7 +1,7 @@
 import type { ApiToken, UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { FIREBASE_DEV, TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
-import { localCloudAddress } from '@orvelle/lib-ipc/settings/local-cloud-address.ts'
+import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 import { errorTextOf } from './error-text-of.ts'
 import { identityToken } from './identity-token.ts'
 
@@ -53,7 +53,7 @@ async function callProductApi(
 function productApiAddress(): string {
   const { settings } = installation()
   const address = FIREBASE_DEV || TEST_RUNNER ? settings.devProductApiUrl : settings.productApiUrl
-  const known = address || localCloudAddress(settings)
+  const known = address || ownCloudAddress(settings)
   if (!known) throw new Error('The settings name no service for API tokens')
   return known
 }

@@ -4,7 +4,7 @@ import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { isRetryableHttpStatus } from '@orvelle/lib-ipc/helpers/is-retryable-http-status.ts'
 import { retryWithBackoff } from '@orvelle/lib-ipc/helpers/retry.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { localCloudAddress } from '@orvelle/lib-ipc/settings/local-cloud-address.ts'
+import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 import * as v from 'valibot'
 import { isDevelopmentProject } from '../firebase-app.ts'
 import { identityToken } from '../functions/identity-token.ts'
@@ -20,7 +20,7 @@ type User = Pick<UserProfile, 'uid'>
 /** Asks the product API which host keeps the room's metadata, and then that host. */
 export async function shouldAutoStartTranscription(user: User, orvelleId: string): Promise<boolean> {
   const { settings } = installation()
-  const api = (isDevelopmentProject ? settings.devProductApiUrl : settings.productApiUrl) || localCloudAddress(settings)
+  const api = (isDevelopmentProject ? settings.devProductApiUrl : settings.productApiUrl) || ownCloudAddress(settings)
   if (!api) return false
   const room = `api/unstable/orvelle/${encodeURIComponent(orvelleId)}`
 

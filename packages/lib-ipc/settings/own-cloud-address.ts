@@ -1,7 +1,7 @@
 import type { InstallationSettings } from './installation-settings.ts'
 
 /** The origin of Orvelle's own cloud, on the team's server or on this machine; nothing with a Firebase project. */
-export function localCloudAddress({
+export function ownCloudAddress({
   serverUrl,
   cloudPort,
 }: Pick<InstallationSettings, 'serverUrl' | 'cloudPort'>): string | undefined {
