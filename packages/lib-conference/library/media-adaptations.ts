@@ -140,6 +140,14 @@ export const mediaAdaptations: Record<string, Edit[]> = {
         }`,
     },
   ],
+  // A video that began before a direct call is negotiated with the bridge again afterwards.
+  'a track that returns from a direct call replaces its former self without an error': [
+    {
+      file: peerConnection,
+      find: 'logger.error(`${this} received a second remote track',
+      replace: 'logger.info(`${this} received a second remote track',
+    },
+  ],
   'the configured bitrates govern the encodings of every codec': [
     {
       file: session,
