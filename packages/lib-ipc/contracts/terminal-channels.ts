@@ -34,6 +34,7 @@ export interface TerminalReports {
   'window-resized': TerminalSize
   // From a guest's page.
   'input-data': string
+  'output-skipped': undefined
 }
 
 /** What the host's page, and no other, asks of its shell in the main process. */

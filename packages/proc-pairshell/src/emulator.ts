@@ -22,6 +22,8 @@ export async function showEmulator(terminal: Terminal, root: HTMLElement): Promi
   await Promise.all(['normal', 'bold'].map((weight) => document.fonts.load(`${weight} 1em ${fontFamily}`))).catch(
     (error: unknown) => logger.warn('Failed to load the terminal font', { error: String(error) }),
   )
+  // This field ignores the page's zoom in our shell, and the renderer would size its canvases by it.
+  Reflect.deleteProperty(ResizeObserverEntry.prototype, 'devicePixelContentBoxSize')
   terminal.loadAddon(new CanvasAddon())
   terminal.open(root)
   terminal.focus()

@@ -15,7 +15,7 @@ function startGuest(canType = true) {
     terminal,
     canType: () => canType,
     background: {
-      send: (_name, ...payload) => void typed.push(...payload),
+      send: (name, ...[payload]) => void typed.push(payload ?? name),
       listen(name, listener) {
         page.addEventListener(name, (event) => listener((event as CustomEvent).detail))
         return () => {}
@@ -23,7 +23,10 @@ function startGuest(canType = true) {
     },
   })
   const notify = (name: string, detail?: unknown) => page.dispatchEvent(new CustomEvent(name, { detail }))
-  const parsed = () => new Promise<void>((resolve) => terminal.write('', resolve))
+  function parsed(): Promise<unknown> {
+    notify('pty-data', '\x07')
+    return new Promise((resolve) => terminal.onBell(resolve))
+  }
   return { terminal, typed, notify, parsed }
 }
 
@@ -54,6 +57,14 @@ test('a clear takes its turn behind output that is not parsed yet', async () => 
   notify('pty-data', 'snapshot')
   await parsed()
   expect([0, 1].map((row) => terminal.buffer.active.getLine(row)!.translateToString())).toEqual(['snap', 'shot'])
+})
+
+test('a guest that is far behind skips to the newest output and says so', async () => {
+  const { terminal, typed, notify, parsed } = startGuest()
+  for (const text of ['first ', 'skipped ', '\0'.repeat(400_000), '\0'.repeat(400_000), 'newest']) notify('pty-data', text)
+  await parsed()
+  expect(terminal.buffer.active.getLine(0)!.translateToString(true)).toBe('first newest')
+  expect(typed).toEqual(['output-skipped'])
 })
 
 test.each([

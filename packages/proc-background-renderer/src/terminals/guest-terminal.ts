@@ -38,6 +38,7 @@ export class GuestTerminal {
     this.#deps = deps
     this.#size = deps.size
     scope.add(page.listen('input-data', (data) => host.send({ event: 'PAIRSHELL_USER_INPUT_EVENT', uid, data })))
+    scope.add(page.listen('output-skipped', () => this.#requestSnapshot()))
     this.#requestSnapshot()
   }
 
@@ -86,6 +87,7 @@ export class GuestTerminal {
 
   /** Further missed frames don't postpone the request, or it would never leave while a program keeps printing. */
   #requestSnapshot(): void {
+    if (this.#isRequestPending) return
     const { uid, host } = this.#deps
     this.#isRequestPending = true
     this.#scope.after(snapshotRequestDelayMs, () => {

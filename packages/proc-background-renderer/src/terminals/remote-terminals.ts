@@ -1,12 +1,10 @@
 import type { PeerHandlers } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
-import { belowTitleBar } from '@orvelle/lib-surfaces/terminal-frame.ts'
+import { belowTitleBar, terminalFrameSize } from '@orvelle/lib-surfaces/terminal-frame.ts'
 import type { Peer } from '../peers/peer.ts'
 import type { OpenView } from '../viewing/surface-view.ts'
 import { fitGuestWindow } from './fit-guest-window.ts'
 import { GuestTerminal } from './guest-terminal.ts'
 import { logger, logVerbose } from './logger.ts'
-import { terminalPlacement } from './terminal-placement.ts'
 import { openTerminalWindow } from './terminal-window.ts'
 
 /** Until the host's first frame or list tells the real one. */
@@ -18,9 +16,9 @@ export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
 
   const openView: OpenView = async (scope, record, display) => {
     const uid = record.canonicalId
-    const remoteSize = toRect(record)
-    const { width, height } = terminalPlacement(display, remoteSize).getInitialBounds(remoteSize)
-    const size = { width, height, ...firstGrid }
+    const frame = terminalFrameSize(1)
+    const [width, height] = [record.w - frame.width, record.h - frame.height]
+    const size = { width: Math.max(width, 1), height: Math.max(height, 1), ...firstGrid }
     const { window, page } = await openTerminalWindow(scope, { display, size, host: host.user, uid })
     const terminal = new GuestTerminal(scope, {
       uid,

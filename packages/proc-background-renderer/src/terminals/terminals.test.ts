@@ -131,6 +131,13 @@ test('a closed window is unshared, and one that could not be shared is closed', 
   expect(desktop.kinds).toEqual([])
 })
 
+test("a guest's window opens at the size of the host's, in this display's scale", async () => {
+  const { openView } = remoteTerminals({ user: userNamed('ann'), send: () => {} })
+  const scaled = { ...display(1, 0, 2560, 1440), scaleFactor: 1.5 }
+  await Promise.all([openView(scope, makeWindow(7, { w: 816, h: 638 }), scaled), pass()])
+  expect(desktop.find('pair-shell').options.bounds).toMatchObject({ width: 1224, height: 957 })
+})
+
 test("only its host writes into a guest's window, which may run no shell", async () => {
   const [ann, eve] = ['ann', 'eve'].map((name) => remoteTerminals({ user: userNamed(name), send: () => {} }))
   const uid = 'ann:terminal:7'
