@@ -74,7 +74,7 @@ test('a host and two guests work in one shell, which ends with its window', { ti
   await expect.poll(() => globSync('*', { cwd: home }), patience).toEqual(['allowed'])
 
   // Cleo joins while output is pouring.
-  await bobs.type('clear; echo header; printf "\\e[2;20r\\e[2H"; while :; do echo $((++n)); sleep .01; done\n')
+  await bobs.type('clear; echo header; printf "\\e[2;20r\\e[2H"; while :; do echo $((++n)); sleep .05; done\n')
   await cleo.join(room)
   const cleos = await TerminalWindow.find(cleo)
   await expectText(cleos, /^header\n\d+\n/)
