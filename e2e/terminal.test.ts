@@ -15,7 +15,8 @@ const timeout = 400_000
 
 const expectText = (window: TerminalWindow, text: RegExp) => expect.poll(() => window.text(), patience).toMatch(text)
 
-const expectNoTerminal = (member: Member) => expect.poll(() => windowsTitled(member, terminalTitle), patience).toEqual([])
+const expectNoTerminal = (member: Member) =>
+  expect.poll(() => windowsTitled(member, terminalTitle), patience).toEqual([])
 
 async function expectSameScreen(host: TerminalWindow, ...guests: TerminalWindow[]): Promise<void> {
   for (const guest of guests) {

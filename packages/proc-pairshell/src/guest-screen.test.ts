@@ -61,7 +61,8 @@ test('a clear takes its turn behind output that is not parsed yet', async () => 
 
 test('a guest that is far behind skips to the newest output and says so', async () => {
   const { terminal, typed, notify, parsed } = startGuest()
-  for (const text of ['first ', 'skipped ', '\0'.repeat(400_000), '\0'.repeat(400_000), 'newest']) notify('pty-data', text)
+  for (const text of ['first ', 'skipped ', '\0'.repeat(400_000), '\0'.repeat(400_000), 'newest'])
+    notify('pty-data', text)
   await parsed()
   expect(terminal.buffer.active.getLine(0)!.translateToString(true)).toBe('first newest')
   expect(typed).toEqual(['output-skipped'])

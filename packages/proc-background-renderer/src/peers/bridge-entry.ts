@@ -3,8 +3,10 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import {
   DataChannelEvent,
   type FileTransferMessage,
+  type PeerMessage,
   type PeerMessageEnvelope,
 } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { isTerminal } from '../sharing/filter-windows.ts'
 import type { Peers } from './peers.ts'
 
 const logger = rootLogger.namespace('peers')
@@ -27,10 +29,14 @@ export const bridgeEntry = ({ peers, isDisplayChanging, receiveFile }: BridgeEnt
       case DataChannelEvent.FILE_TRANSFER_COMPLETE:
         return receiveFile(message, peer.user)
       case DataChannelEvent.WINDOW_BOUNDS_EVENT:
-        // Without a video there is nothing to show in a window. Empty bounds pass, so that pair windows close.
-        if (!peer.hasDesktopTrack && (message.positions.length > 0 || message.sharedDisplay)) return
+        if (!peer.hasDesktopTrack && needsVideo(message)) return
         if (isDisplayChanging()) return logger.warn('Display change in progress, dropping WINDOW_BOUNDS_EVENT messages')
     }
     peer.channel.receive(envelope)
   },
 })
+
+/** Terminals come as text, and empty bounds must pass so that pair windows close. */
+function needsVideo({ positions, sharedDisplay }: PeerMessage<'WINDOW_BOUNDS_EVENT'>): boolean {
+  return sharedDisplay !== undefined || !positions.every(isTerminal)
+}

@@ -97,18 +97,20 @@ test('a channel that never opens is dropped and tried five times; one that opens
   expect(connections).toHaveLength(7)
 })
 
-test('windows pass only with a desktop track and outside a display change; empty bounds need no track', async () => {
+test('windows pass only with a desktop track and outside a display change; terminals and empty bounds need no track', async () => {
   const { peers, display, receive, handled } = meetBob()
   await vi.advanceTimersByTimeAsync(0)
   receive(boundsOf({ id: 1 }))
   receive(boundsOf())
+  const terminal = boundsOf({ id: 4, surfaceType: 'terminal' })
+  receive(terminal)
   receive(out, 'a stranger')
   peers.setVideoTrackStatus('bob', true)
   receive(boundsOf({ id: 2 }))
   display.isChanging = true
   receive(boundsOf({ id: 3 }))
   receive(out)
-  expect(handled.mock.calls.flat()).toEqual([boundsOf(), boundsOf({ id: 2 }), out])
+  expect(handled.mock.calls.flat()).toEqual([boundsOf(), terminal, boundsOf({ id: 2 }), out])
 })
 
 test('a ping is echoed once, measured by its own echo, and given up after ten seconds', async () => {

@@ -19,7 +19,7 @@ import { openTerminalWindow } from './terminal-window.ts'
 
 const windows = createProxy(browserWindowOrvelle)
 const listIntervalMs = 1500
-const appearLimitMs = 10_000
+const appearLimitMs = 30_000
 
 interface LocalTerminalsDeps {
   sessions: { readonly current?: { scope: Scope; localUser: SessionUser } }
