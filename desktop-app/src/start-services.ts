@@ -22,6 +22,7 @@ import { TraceService } from '@orvelle/lib-ipc/tracing/trace-service.ts'
 import { NativeDesktop } from '@orvelle/native/native-desktop.ts'
 import { app, ipcMain, netLog, screen } from '@orvelle/shell/electron.ts'
 import { CaptureConference } from './capture/capture-conference.ts'
+import { registerChatHub } from './chat/chat-hub.ts'
 import { NativePlatform } from './displays/native-platform.ts'
 import { ScreenService } from './displays/screen-service.ts'
 import { AppMenu } from './menus/app-menu.ts'
@@ -69,6 +70,7 @@ export async function startServices() {
   registerProxy(screenService, screens)
   const creation = new WindowCreationService(getWebContentsRegistry(), windows)
   registerProxy(windowCreationService, creation)
+  registerChatHub(creation.chat)
   registerProxy(appService, new AppService(screens))
   void orLog('system-stats', 'Failed to report what machine this is', logMachineReport)
   registerProxy(systemPreferencesService, new SystemPreferencesService())

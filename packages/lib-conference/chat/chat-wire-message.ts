@@ -1,35 +1,32 @@
-import type { ChatReplyContext } from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import * as v from 'valibot'
+
+/** A field of the wrong type counts as absent. */
+export const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
+export const textOrEmpty = v.fallback(v.string(), '')
+
+export const replyContext = v.object({ senderName: textOrEmpty, textSnippet: textOrEmpty, timestamp: textOrEmpty })
+
+const change = { originalMessageId: v.string(), timestamp: lenient(v.string()) }
 
 /** What travels as JSON in a group message of the capture conference. */
-export type ChatWireMessage =
-  | {
-      type: 'chat-text'
-      id: string
-      /** Begins with the sender's device marker. */
-      text: string
-      senderName: string | null
-      replyToMessageId?: string
-      replyContext?: ChatReplyContext
-    }
-  | { type: 'chat-edit'; originalMessageId: string; newText: string; timestamp: string; replyToMessageId?: string }
-  | { type: 'chat-delete'; originalMessageId: string; timestamp: string }
+export const chatWireMessage = v.variant('type', [
+  v.object({
+    type: v.literal('chat-text'),
+    id: v.optional(v.string()),
+    /** Begins with the sender's device marker. */
+    text: v.string(),
+    senderName: v.fallback(v.nullable(v.string()), null),
+    replyToMessageId: lenient(v.string()),
+    replyContext: lenient(replyContext),
+  }),
+  v.object({ type: v.literal('chat-edit'), ...change, newText: v.string(), replyToMessageId: lenient(v.string()) }),
+  v.object({ type: v.literal('chat-delete'), ...change }),
+])
 
-/** The message in a text of another member; nothing if it is of another kind, which is then meant as it stands. */
-export function parseChatMessage(text: string): ChatWireMessage | undefined {
-  const message = parseRecord(text)
-  const hasTexts = (...names: string[]) => names.every((name) => typeof message?.[name] === 'string')
-  const isKnown =
-    (message?.type === 'chat-text' && hasTexts('text')) ||
-    (message?.type === 'chat-edit' && hasTexts('originalMessageId', 'newText', 'timestamp')) ||
-    (message?.type === 'chat-delete' && hasTexts('originalMessageId', 'timestamp'))
-  return isKnown ? (message as ChatWireMessage) : undefined
-}
+export type ChatWireMessage = v.InferOutput<typeof chatWireMessage>
 
-function parseRecord(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined
-  } catch {
-    return undefined // other clients send plain text
-  }
+/** Returns undefined for anything else, such as the plain text of other clients. */
+export function parseChatMessage(input: unknown): ChatWireMessage | undefined {
+  const result = v.safeParse(chatWireMessage, input)
+  return result.success ? result.output : undefined
 }

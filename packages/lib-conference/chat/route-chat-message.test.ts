@@ -26,6 +26,10 @@ test.each([
     { type: 'chat-edit', originalMessageId: 5 },
     { message: '{"type":"chat-edit","originalMessageId":5}', messageId: 'm0' },
   ],
+  [
+    { type: 'chat-text', text: 'hello', senderName: {}, replyToMessageId: 5, replyContext: 'x' },
+    { message: 'hello', nickname: 'her', replyToMessageId: undefined, replyContext: undefined },
+  ],
   [null, { message: 'null', messageId: 'm0' }],
   [5, { message: '5' }],
 ])('%j is handed on', (message, record) => {

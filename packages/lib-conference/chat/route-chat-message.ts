@@ -1,4 +1,5 @@
 import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import { parseJson } from '@orvelle/lib-ipc/helpers/parse-json.ts'
 import { parseChatMessage } from './chat-wire-message.ts'
 
 interface GroupMessage {
@@ -15,11 +16,11 @@ export function routeChatMessage(
   { senderId, text, deliveryStamp, isGuest, messageId }: GroupMessage,
   currentUserId: string,
 ): RoutedChatRecord {
-  const message = parseChatMessage(text)
+  const message = parseChatMessage(parseJson(text))
   const timestamp = deliveryStamp ?? new Date().toISOString()
   const common = { participantId: senderId, nickname: senderId, isGuest, currentUserId }
   if (message?.type === 'chat-edit' || message?.type === 'chat-delete') {
-    return { ...common, message: text, timestamp: message.timestamp, messageId: message.originalMessageId }
+    return { ...common, message: text, timestamp: message.timestamp ?? timestamp, messageId: message.originalMessageId }
   }
   return {
     ...common,

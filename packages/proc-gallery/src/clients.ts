@@ -1,6 +1,7 @@
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { ChatHubClient } from '@orvelle/lib-ipc/rpc/chat-hub-client.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
 import { once } from 'es-toolkit'
@@ -20,5 +21,6 @@ export { tolvaneClient as metrics } from '@orvelle/lib-ipc/contracts/tolvane.ts'
 export const desktop = () => createProxy(desktopRemoteService)
 export const windowCreation = () => createProxy(windowCreationService)
 export const windows = () => createProxy(browserWindowOrvelle)
+export const chatHub = new ChatHubClient<'session'>()
 export const ownWindow = new ReflexiveWindowClient()
 export const avBackend = once(createAVBackendHost)

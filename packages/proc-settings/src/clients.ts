@@ -13,7 +13,7 @@ import { orvelleCollectionClient } from '@orvelle/lib-ipc/contracts/orvelle-coll
 import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { systemPreferencesService } from '@orvelle/lib-ipc/contracts/system-preferences-service.ts'
-import { isError } from '@orvelle/lib-ipc/helpers/is-error.ts'
+import { messageOf } from '@orvelle/lib-ipc/helpers/is-error.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
@@ -41,7 +41,7 @@ export const ownWindow = new ReflexiveWindowClient()
 
 export const logger = rootLogger.namespace('settings-store')
 
-export const messageOf = (error: unknown) => (isError(error) ? error.message : String(error))
+export { messageOf }
 
 /** For work that nobody waits for: its failure is logged with the text. */
 export function logIfFails(work: Promise<unknown>, failure: string): void {

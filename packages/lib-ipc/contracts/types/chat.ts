@@ -41,3 +41,47 @@ export interface FileTransferChunk extends FileTransferMetadata {
   isLastChunk: boolean
   senderId: string
 }
+
+/** An attachment that is named by its address and isn't on this machine. */
+export interface LinkedAttachment {
+  name?: string
+  size?: number
+  type?: string
+  url?: string
+  previewDataURL?: string
+  previewURL?: string
+}
+
+/** A message from outside the session, which only the local chat window shows. */
+export interface InjectionRequest {
+  senderName: string
+  message: string
+  attachments?: LinkedAttachment[]
+}
+
+export type InjectionResult = { success: true; messageId: string } | { success: false; error: string }
+
+export interface InjectedChatMessage {
+  id: string
+  sender: string
+  text: string
+  timestamp: string
+  attachments?: (LinkedAttachment & { id: string; name: string; size: number; type: string })[]
+  metadata: { source: 'injected'; injectedAt: string }
+}
+
+export interface ChatSessionStats {
+  sessionDurationMs: number
+  sessionDurationMinutes: number
+  messagesSent: number
+  messagesEdited: number
+  messagesDeleted: number
+  messagesReplied: number
+  attachmentsSent: number
+  attachmentsTotalSizeBytes: number
+  attachmentsAvgSizeBytes: number
+  voiceMessagesSent: number
+  voiceMessagesAvgDurationSecs: number
+  messageFilesTotalSizeBytes: number
+  todayAttachmentsSizeBytes: number
+}

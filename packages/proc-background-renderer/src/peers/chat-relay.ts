@@ -1,47 +1,37 @@
+import type { PageMessages } from '@orvelle/lib-ipc/contracts/chat-channels.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
-import type {
-  ChatMessage,
-  FileTransferChunk,
-  FileTransferMetadata,
-  RoutedChatRecord,
-} from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import type { ChatMessage, RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
+import { timedId } from '@orvelle/lib-ipc/helpers/timed-id.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { FileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import type { IpcRenderer } from 'electron'
+import type { ChatHubClient, PageMessage } from '@orvelle/lib-ipc/rpc/chat-hub-client.ts'
 
 const logger = rootLogger.namespace('chat-relay')
 const hubChannel = 'route-chat-message-to-window'
 
+type Hub = Pick<ChatHubClient<'background'>, 'ask' | 'on'>
 type Chat = Pick<JitsiFacade, Extract<keyof JitsiFacade, `sendChat${string}` | `sendFileTransfer${string}`>>
 
 /** Carries texts and files between the capture conference and the main process's chat hub. */
 export class ChatRelay {
-  readonly #page: Pick<IpcRenderer, 'invoke' | 'on'>
+  readonly #hub: Hub
   readonly #chat: Chat
   readonly #files = new SerialTaskQueue()
 
-  constructor(page: Pick<IpcRenderer, 'invoke' | 'on'>, chat: Chat) {
-    this.#page = page
+  constructor(hub: Hub, chat: Chat) {
+    this.#hub = hub
     this.#chat = chat
-    this.#forward(
-      'webrtc-file-transfer-metadata',
-      'process file transfer metadata',
-      ({ to, metadata }: { to: string; metadata: FileTransferMetadata }) => chat.sendFileTransferMetadata(to, metadata),
+    this.#forward('webrtc-file-transfer-metadata', 'process file transfer metadata', ({ to, metadata }) =>
+      chat.sendFileTransferMetadata(to, metadata),
     )
-    this.#forward(
-      'webrtc-file-transfer-data',
-      'process file transfer data',
-      ({ to, metadata, data }: { to: string; metadata: FileTransferChunk; data: number[] }) =>
-        chat.sendFileTransferData(to, Uint8Array.from(data), metadata),
+    this.#forward('webrtc-file-transfer-data', 'process file transfer data', ({ to, data, metadata }) =>
+      chat.sendFileTransferData(to, data, metadata),
     )
-    this.#forward(
-      'webrtc-file-transfer-complete',
-      'process file transfer complete',
-      ({ to, transferId, success }: { to: string; transferId: string; success: boolean }) =>
-        chat.sendFileTransferComplete(to, transferId, success),
+    this.#forward('webrtc-file-transfer-complete', 'process file transfer complete', ({ to, transferId, success }) =>
+      chat.sendFileTransferComplete(to, transferId, success),
     )
     this.#forward('chat-message-edited', 'broadcast edit message', chat.sendChatMessageEdit)
     this.#forward('chat-message-deleted', 'broadcast delete message', chat.sendChatMessageDelete)
@@ -58,7 +48,7 @@ export class ChatRelay {
 
   async receiveChatMessage(record: RoutedChatRecord): Promise<void> {
     try {
-      await this.#page.invoke(hubChannel, record)
+      await this.#hub.ask(hubChannel, record)
     } catch (error) {
       console.error('[CHAT] Failed to route message to main process:', error)
     }
@@ -67,7 +57,7 @@ export class ChatRelay {
   /** Hands file messages on in order of arrival, one per turn of the event loop, so that input gets through between. */
   receiveFile(message: FileTransferMessage, sender: SessionUser): void {
     void this.#files.add(async () => {
-      this.#page.invoke(hubChannel, routedRecordOf(message, sender)).catch((error: unknown) => {
+      this.#hub.ask(hubChannel, routedRecordOf(message, sender)).catch((error: unknown) => {
         const { event: messageType, fileId } = message
         logger.error('Error routing file transfer message', { messageType, fileId, [errorTrackingKey]: error })
       })
@@ -76,10 +66,10 @@ export class ChatRelay {
   }
 
   /** Sends on what the chat window has handed to the hub. */
-  #forward<Payload>(channel: string, task: string, send: (payload: Payload) => Promise<unknown>): void {
-    this.#page.on(channel, async (_event, payload: Payload) => {
+  #forward<Channel extends keyof PageMessages['background']>(channel: Channel, task: string, send: (...args: PageMessage<'background', Channel>) => Promise<unknown>): void {
+    this.#hub.on(channel, async (...args) => {
       try {
-        await send(payload)
+        await send(...args)
       } catch (error) {
         console.error(`[Gallery] Failed to ${task}:`, error)
       }
@@ -90,7 +80,7 @@ export class ChatRelay {
 const routedRecordOf = (message: FileTransferMessage, { jid, uid, name }: SessionUser): RoutedChatRecord => ({
   message: JSON.stringify(message),
   participantId: jid,
-  messageId: `file_transfer_${Date.now()}_${Math.random().toString(36).slice(2, 11)}`,
+  messageId: timedId('file_transfer', '_'),
   currentUserId: uid,
   timestamp: new Date().toISOString(),
   nickname: name ?? jid,

@@ -3,7 +3,6 @@ import { ensureValue } from '@orvelle/lib-ipc/helpers/ensure-value.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, type Mock, vi } from 'vitest'
 import type * as clients from '../clients.ts'
-import type { chatHub as realChatHub } from '../chat-hub.ts'
 import { placeholderUser } from '../stores/session-users.ts'
 
 // Import this file before any store. Each test then gets new stores, and clients whose calls resolve with nothing.
@@ -26,7 +25,7 @@ export const ticTacToe = fake<ReturnType<typeof clients.ticTacToe>>('ticTacToe')
 export const windows = fake<ReturnType<typeof clients.windows>>('windows')
 export const windowCreation = fake<ReturnType<typeof clients.windowCreation>>('windowCreation')
 export const ownWindow = fake<typeof clients.ownWindow>('ownWindow')
-export const chatHub = fake<typeof realChatHub>('chatHub')
+export const chatHub = fake<typeof clients.chatHub>('chatHub')
 export const playSound = vi.fn()
 
 vi.mock('../clients.ts', () => ({
@@ -43,9 +42,9 @@ vi.mock('../clients.ts', () => ({
   ticTacToe: () => ticTacToe,
   windows: () => windows,
   windowCreation: () => windowCreation,
+  chatHub,
   ownWindow,
 }))
-vi.mock('../chat-hub.ts', () => ({ chatHub }))
 vi.mock('../sounds/sounds.ts', () => ({ playSound }))
 
 beforeEach(() => {

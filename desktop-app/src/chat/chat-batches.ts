@@ -34,6 +34,10 @@ export class ChatBatches {
     this.#startBatchTimer()
   }
 
+  isSubscribed(page: WebContents): boolean {
+    return this.#listeners.has(page)
+  }
+
   enterRoom(orvelleId: string): void {
     if (orvelleId !== this.#room) this.clear()
     this.#room = orvelleId

@@ -1,8 +1,8 @@
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { webContents, type WebContents } from '@orvelle/shell/electron.ts'
 
-/** The page of the session window, while there is one that works. */
-export function sessionWindowPage(): WebContents | undefined {
-  const page = webContents.fromId(getWebContentsRegistry().get('gallery') ?? -1)
+/** The page that is registered under the name, while there is one that works. */
+export function registeredPage(name: string): WebContents | undefined {
+  const page = webContents.fromId(getWebContentsRegistry().get(name) ?? -1)
   return page && !page.isDestroyed() && !page.isCrashed() ? page : undefined
 }

@@ -1,15 +1,19 @@
+import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { BrowserWindow } from '@orvelle/shell/electron.ts'
+import { chatFiles } from '@orvelle/lib-ipc/contracts/chat-files.ts'
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { isQuitting } from '../../is-quitting.ts'
-import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'
-import { windowKinds } from '../kinds/window-kinds.ts'
-import type { NewWindow } from '../kinds/window-steps.ts'
-import { sessionWindowPage } from '../session-window-page.ts'
-import type { WindowHandle } from '../window-handle.ts'
-import type { WindowMaker } from '../window-maker.ts'
+import { serveWindow } from '@orvelle/lib-ipc/rpc/serve-window.ts'
+import { app, type BrowserWindow } from '@orvelle/shell/electron.ts'
+import { isQuitting } from '../is-quitting.ts'
+import type { BrowserWindowOrvelle } from '../windows/browser-window-orvelle.ts'
+import { windowKinds } from '../windows/kinds/window-kinds.ts'
+import type { NewWindow } from '../windows/kinds/window-steps.ts'
+import { registeredPage } from '../windows/registered-page.ts'
+import type { WindowHandle } from '../windows/window-handle.ts'
+import type { WindowMaker } from '../windows/window-maker.ts'
 import { ChatBatches } from './chat-batches.ts'
+import { ChatFolder } from './chat-folder.ts'
 import { isOtherRoom } from './is-other-room.ts'
 
 const logger = rootLogger.namespace('window-controller')
@@ -22,11 +26,14 @@ const watch = { startsAfterMs: 300, intervalMs: 50, looks: 53 }
 /** The one chat window: made at the first request, then shown, hidden and led from room to room. */
 export class ChatWindow {
   readonly batches = new ChatBatches(() => this.#onDelivered())
+  readonly folder = new ChatFolder(path.join(app.getPath('userData'), 'chat-data'))
   readonly #maker: WindowMaker
   readonly #windows: BrowserWindowOrvelle
   #handle: WindowHandle | undefined
   /** The room that the page shows, as its opener named it. */
   #room: Record<string, string> = {}
+  /** Settles when the page that is loading has loaded or failed. */
+  #pageLoad: Promise<unknown> | undefined
   #shouldBeHidden = true
   #hasDeliveredFirstBatch = false
   #isInSession = false
@@ -43,11 +50,13 @@ export class ChatWindow {
   /** Makes the window, leads it to another room, or else shows and hides it in turns. */
   async request(options: WindowCreationOptions): Promise<WindowHandle> {
     const { queryParams: room = {}, showOnCreate = true } = options
-    if (!this.#handle) return this.#make(options, room, showOnCreate)
+    // Another load would abort the one that is running.
+    while (this.#pageLoad && isOtherRoom(this.#room, room)) await this.#pageLoad
+    if (!this.#handle) return this.#track(this.#make(options, room, showOnCreate))
 
     const handle = this.#handle
     if (isOtherRoom(this.#room, room)) {
-      await this.#changeRoom(handle, room, options.zoom)
+      await this.#track(this.#changeRoom(handle, room, options.zoom))
       if (showOnCreate) this.show()
       else this.#shouldBeHidden = true
     } else if (handle.browserWindow.isVisible()) {
@@ -64,11 +73,21 @@ export class ChatWindow {
     this.browserWindow?.focus()
   }
 
+  /** Returns whether there was a window to focus. */
+  focus(): boolean {
+    const window = this.browserWindow
+    if (!window) return false
+    if (window.isMinimized()) window.restore()
+    window.moveTop()
+    window.focus()
+    return true
+  }
+
   hide(): void {
     if (!this.browserWindow) return
     this.#shouldBeHidden = true
     this.browserWindow.hide()
-    sessionWindowPage()?.send('chat-window-hidden')
+    registeredPage('gallery')?.send('chat-window-hidden')
   }
 
   close(): void {
@@ -97,6 +116,11 @@ export class ChatWindow {
     this.batches.clear()
   }
 
+  #track<Value>(load: Promise<Value>): Promise<Value> {
+    this.#pageLoad = Promise.allSettled([load]).then(() => (this.#pageLoad = undefined))
+    return load
+  }
+
   async #make(options: WindowCreationOptions, room: Record<string, string>, isShown: boolean): Promise<WindowHandle> {
     this.#room = room
     this.#hasDeliveredFirstBatch = false
@@ -109,6 +133,7 @@ export class ChatWindow {
 
   readonly #adopt = ({ handle, window }: NewWindow) => {
     this.#handle = handle
+    serveWindow(window.webContents.ipc, chatFiles, this.folder)
     window.on('close', (event) => {
       const isClosedByUser = this.#handle === handle && !this.#windows.isClosing(window.id) && !isQuitting()
       if (!this.#isInSession || !isClosedByUser) return

@@ -1,0 +1,95 @@
+import { copyFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { ChatFiles } from '@orvelle/lib-ipc/contracts/chat-files.ts'
+import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { shell } from '@orvelle/shell/electron.ts'
+
+/** Reads and writes inside the chat-data folder, and nowhere else. */
+export class ChatFolder implements Hosted<ChatFiles> {
+  readonly #root: string
+
+  constructor(root: string) {
+    this.#root = root
+  }
+
+  async ensureFolder(folder: string): Promise<void> {
+    await mkdir(this.#resolve(folder), { recursive: true })
+  }
+
+  async list(folder: string): Promise<{ name: string; size: number }[]> {
+    const resolved = this.#resolve(folder)
+    const files = await Promise.all(
+      (await readdir(resolved)).map(async (name) => {
+        const found = await stat(path.join(resolved, name)).catch(ignoring('ENOENT'))
+        return found?.isFile() ? [{ name, size: found.size }] : []
+      }),
+    )
+    return files.flat()
+  }
+
+  async read(file: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+    return readFile(this.#resolve(file)).catch(ignoring('ENOENT'))
+  }
+
+  async replace(file: string, text: string): Promise<void> {
+    const target = await this.#prepare(file)
+    const temporary = `${target}.tmp`
+    try {
+      await writeFile(temporary, text, { flush: true })
+      await rename(temporary, target)
+    } catch (error) {
+      await Promise.allSettled([rm(temporary)])
+      throw error
+    }
+  }
+
+  async create(file: string, bytes: Uint8Array): Promise<string | undefined> {
+    const target = await this.#prepare(file)
+    return writeFile(target, bytes, { flag: 'wx' }).then(() => target, ignoring('EEXIST'))
+  }
+
+  async move(from: string, to: string): Promise<void> {
+    const source = this.#resolve(from)
+    const target = await this.#prepare(to)
+    try {
+      await rename(source, target)
+    } catch (error) {
+      ignoring('EXDEV')(error) // The target is on another device.
+      await copyFile(source, target)
+      await rm(source)
+    }
+  }
+
+  async remove(file: string): Promise<void> {
+    await rm(this.#resolve(file), { force: true })
+  }
+
+  async open(file: string): Promise<string> {
+    return shell.openPath(this.#resolve(file))
+  }
+
+  /** Opens a folder in the file manager, or shows a file there. */
+  async reveal(item: string): Promise<void> {
+    const resolved = this.#resolve(item)
+    if ((await stat(resolved)).isFile()) return shell.showItemInFolder(resolved)
+    const failure = await shell.openPath(resolved)
+    if (failure) throw new Error(failure)
+  }
+
+  #resolve(item: string): string {
+    const resolved = path.resolve(this.#root, item)
+    if (!resolved.startsWith(this.#root + path.sep)) throw new Error('Invalid path: Path traversal detected')
+    return resolved
+  }
+
+  async #prepare(file: string): Promise<string> {
+    const resolved = this.#resolve(file)
+    await mkdir(path.dirname(resolved), { recursive: true })
+    return resolved
+  }
+}
+
+const ignoring = (code: string) => (error: unknown) => {
+  if ((error as NodeJS.ErrnoException).code !== code) throw error
+  return undefined
+}
