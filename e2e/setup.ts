@@ -2,8 +2,6 @@ import { afterEach } from 'vitest'
 import { expectErrors, takeUnexpectedErrors } from './logged-errors.ts'
 
 afterEach(() => {
-  // Every session opens the chat window, whose page doesn't exist yet.
-  expectErrors(/Error initializing chat window.*ERR_HTTP_RESPONSE_CODE_FAILURE/)
   // The window list is late on a busy machine, and the last one is used meanwhile.
   expectErrors('getWindowVisibleData took longer')
   // So is a join, which goes on all the same.

@@ -87,7 +87,10 @@ test('during a session the user can hide the chat window but not close it', asyn
 
 test('a chat request for another room waits for the page that is loading', async () => {
   const request = (orvelleId: string) => creation.createWindow('Orvelle Chat', { bounds, queryParams: { orvelleId } })
-  const [first, second] = await Promise.all([request('a'), vi.waitUntil(() => creation.chat.browserWindow, { interval: 1 }).then(() => request('b'))])
+  const [first, second] = await Promise.all([
+    request('a'),
+    vi.waitUntil(() => creation.chat.browserWindow, { interval: 1 }).then(() => request('b')),
+  ])
   expect(second).toEqual(first)
   expect(await inPage(first.wcId, 'location.search')).toContain('orvelleId=b')
   creation.destroyChatWindow()

@@ -20,6 +20,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   session: async () => (await import('@orvelle/e2e/bench/session.ts')).benchSession(),
   control: async () => (await import('@orvelle/e2e/bench/control.ts')).benchControl(),
   'weak-link': async () => (await import('@orvelle/e2e/bench/weak-link.ts')).benchWeakLink(),
+  chat: async () => (await import('@orvelle/e2e/bench/chat.ts')).benchChat(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
   menu: async () => (await import('@orvelle/e2e/bench/menu.ts')).benchMenu(),
   terminal: async () => (await import('@orvelle/e2e/bench/terminal.ts')).benchTerminal(),

@@ -30,7 +30,8 @@ test.each(['../outside', 'rooms/../../chat-data-2/a', '/etc/passwd', '.'])('%s i
     folder.open(item),
     folder.reveal(item),
   ])
-  for (const attempt of attempts) expect(attempt).toHaveProperty('reason.message', 'Invalid path: Path traversal detected')
+  for (const attempt of attempts)
+    expect(attempt).toHaveProperty('reason.message', 'Invalid path: Path traversal detected')
   expect(await readdir(home, { recursive: true })).toEqual(['chat-data', 'chat-data/inside'])
 })
 

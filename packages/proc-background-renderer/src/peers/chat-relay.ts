@@ -66,7 +66,11 @@ export class ChatRelay {
   }
 
   /** Sends on what the chat window has handed to the hub. */
-  #forward<Channel extends keyof PageMessages['background']>(channel: Channel, task: string, send: (...args: PageMessage<'background', Channel>) => Promise<unknown>): void {
+  #forward<Channel extends keyof PageMessages['background']>(
+    channel: Channel,
+    task: string,
+    send: (...args: PageMessage<'background', Channel>) => Promise<unknown>,
+  ): void {
     this.#hub.on(channel, async (...args) => {
       try {
         await send(...args)

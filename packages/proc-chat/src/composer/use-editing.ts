@@ -1,0 +1,74 @@
+import { nextTick, type Ref, watch } from 'vue'
+import { useComposer } from '../stores/composer.ts'
+import {
+  continueList,
+  type Draft,
+  indentLine,
+  insertBullets,
+  insertMarkup,
+  type ListEdit,
+  type Markup,
+  outdentLine,
+  removeBullet,
+} from './text-edits.ts'
+
+const markupKeys: Record<string, Markup | undefined> = { b: 'bold', i: 'italic', '`': 'code' }
+
+/** Carries out the text edits on the composer's field, and gives its keys their meaning. */
+export function useEditing(field: Readonly<Ref<HTMLTextAreaElement | null>>, send: () => void) {
+  const composer = useComposer()
+
+  const draft = (): Draft => ({
+    text: composer.text,
+    start: field.value!.selectionStart,
+    end: field.value!.selectionEnd,
+  })
+
+  function apply({ text, start, end, endsList }: ListEdit): void {
+    composer.text = text
+    if (endsList) composer.bulletListMode = false
+    void nextTick(() => {
+      field.value?.focus()
+      field.value?.setSelectionRange(start, end)
+    })
+  }
+
+  const format = (markup: Markup) => apply(insertMarkup(draft(), markup))
+
+  function toggleBulletList(): void {
+    composer.bulletListMode = !composer.bulletListMode
+    apply(composer.bulletListMode ? insertBullets(draft()) : draft())
+  }
+
+  function listEditOf({ key, shiftKey }: KeyboardEvent): ListEdit | undefined {
+    if (key === 'Enter' && !shiftKey) return continueList(draft())
+    if (key === 'Tab') return shiftKey ? outdentLine(draft()) : indentLine(draft())
+    return key === 'Backspace' ? removeBullet(draft()) : undefined
+  }
+
+  function actionOf(event: KeyboardEvent): (() => void) | undefined {
+    const key = event.key.toLowerCase()
+    if (event.ctrlKey || event.metaKey) {
+      const markup = markupKeys[key]
+      return markup ? () => format(markup) : { l: toggleBulletList, enter: send }[key]
+    }
+    const edit = composer.bulletListMode && listEditOf(event)
+    if (edit) return () => apply(edit)
+    return key === 'enter' && !event.shiftKey ? send : undefined
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const action = !event.isComposing && actionOf(event)
+    if (!action) return
+    event.preventDefault()
+    action()
+  }
+
+  watch(
+    () => composer.focusRequestCount,
+    () => field.value?.focus(),
+    { flush: 'post' },
+  )
+
+  return { draft, apply, format, toggleBulletList, onKeyDown }
+}

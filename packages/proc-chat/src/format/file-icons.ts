@@ -1,0 +1,35 @@
+interface FileLike {
+  name: string
+  type: string
+}
+
+/** The first row counts whose first pattern fits the media type, or whose second one fits the name. */
+type IconTable = [icon: string, type: RegExp, name?: RegExp][]
+
+const messageIcons: IconTable = [
+  ['📎', /^$/],
+  ['🖼️', /^image\//],
+  ['🎥', /^video\//],
+  ['🎙️', /^audio\//],
+  ['📄', /^application\/pdf$/],
+  ['📝', /document/, /\.docx?$/],
+  ['📊', /spreadsheet/, /\.xlsx?$/],
+  ['📽️', /presentation/, /\.pptx?$/],
+  ['📄', /^text\/plain$/, /\.txt$/],
+  ['🗜️', /zip|archive/],
+]
+
+const thumbnailIcons: IconTable = [
+  ['🎙️', /^audio\//, /voice-/],
+  ['🎥', /^video\//],
+  ['📄', /^application\/pdf$/],
+  ['📝', /document/, /\.docx?$/],
+  ['📄', /^text\/plain$/, /\.txt$/],
+]
+
+const iconFrom = (table: IconTable) => (file: FileLike) =>
+  table.find(([, type, name]) => type.test(file.type) || name?.test(file.name))?.[0] ?? '📎'
+
+export const fileIcon = iconFrom(messageIcons)
+export const thumbnailIcon = iconFrom(thumbnailIcons)
+export const isImage = ({ type }: FileLike): boolean => type.startsWith('image/')

@@ -1,0 +1,138 @@
+import { useScope } from '@orvelle/lib-components/use-scope.ts'
+import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
+import { computed, nextTick, onMounted, type Ref, ref, watch } from 'vue'
+import { currentUser } from '../messages/message.ts'
+import { useConversation } from '../stores/conversation.ts'
+import { useHistory } from '../stores/history.ts'
+import { useDrawnRange } from './use-drawn-range.ts'
+import { useWindowFocus } from './use-window-focus.ts'
+
+const settleMs = 500
+const flushMs = 500
+const endTolerancePx = 50
+const fitTolerancePx = 10
+
+const flushDelayMs = (loadedCount: number) => (loadedCount > 200 ? 2000 : loadedCount > 50 ? 1500 : 1000)
+
+/** Decides when the list follows new messages to its end, and when they count as read. */
+export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
+  const scope = useScope()
+  const conversation = useConversation()
+  const history = useHistory()
+  const isFocused = useWindowFocus()
+  const range = useDrawnRange(
+    container,
+    computed(() => conversation.messages.length),
+  )
+  const isFollowing = ref(true)
+  /** Set while the list scrolls by itself; such a scroll says nothing about what the user has seen. */
+  let cancelSettling: End | undefined
+  let isFlushing = false
+  let seenHeight = 0
+
+  const hiddenHeight = () => container.value!.scrollHeight - container.value!.clientHeight
+  const isAtEnd = (tolerancePx = endTolerancePx) =>
+    range.reachesEnd.value && hiddenHeight() - container.value!.scrollTop <= tolerancePx
+
+  function markReadIfSeen(): void {
+    if (!isFlushing && isFocused.value && isAtEnd(fitTolerancePx)) conversation.markAllAsRead()
+  }
+
+  function settle(then: () => void): void {
+    cancelSettling?.()
+    cancelSettling = scope.after(settleMs, () => {
+      cancelSettling = undefined
+      then()
+    })
+  }
+
+  async function scrollToEnd(behavior: ScrollBehavior = 'smooth'): Promise<void> {
+    const startBefore = range.start.value
+    range.drawEnd()
+    isFollowing.value = true
+    settle(markReadIfSeen)
+    await nextTick()
+    container.value?.scrollTo({
+      top: hiddenHeight(),
+      behavior: range.start.value === startBefore ? behavior : 'instant',
+    })
+  }
+
+  function readToEnd(): void {
+    void scrollToEnd()
+    conversation.markAllAsRead()
+  }
+
+  async function scrollToMessage(id: string): Promise<void> {
+    const index = conversation.messages.findIndex((message) => message.id === id)
+    if (index < 0) return
+    const startBefore = range.start.value
+    range.drawAround(index)
+    settle(() => (isFollowing.value = isAtEnd()))
+    await nextTick()
+    const item = container.value?.querySelectorAll('.message-item')[index - range.start.value]
+    item?.scrollIntoView({ block: 'center', behavior: range.start.value === startBefore ? 'smooth' : 'instant' })
+  }
+
+  function onScroll(): void {
+    // A scroll that comes with a new height isn't the user's either.
+    if (cancelSettling || container.value!.clientHeight !== seenHeight) return
+    isFollowing.value = isAtEnd()
+    if (isFollowing.value) conversation.markAllAsRead()
+    void range.growNearEdges()
+  }
+
+  /** A wheel or a key ends our own scroll, so what follows is the user's. */
+  function onUserInput(): void {
+    cancelSettling?.()
+    cancelSettling = undefined
+  }
+
+  /** The window, the composer or a picture has changed its size. */
+  function onLayoutChange(): void {
+    seenHeight = container.value!.clientHeight
+    if (isFollowing.value) void scrollToEnd('instant')
+    else markReadIfSeen()
+  }
+
+  // It runs before the list is drawn, so that a long history is never drawn whole.
+  watch(
+    [() => conversation.messages, () => conversation.scrollRequest],
+    async ([messages, request], [, earlierRequest]) => {
+      const isWatching = isFollowing.value && isFocused.value
+      if (request !== earlierRequest) {
+        if (request.id !== undefined) return scrollToMessage(request.id)
+        if (isWatching) conversation.markAllAsRead()
+        return scrollToEnd('instant')
+      }
+      if (isWatching || messages.at(-1)?.sender === currentUser) return readToEnd()
+      await nextTick()
+      if (!isAtEnd()) isFollowing.value = false
+      markReadIfSeen()
+    },
+  )
+
+  watch(isFocused, markReadIfSeen, { flush: 'post' })
+
+  // Shortly after a load the conference replays its messages, which stay marked as new for a moment.
+  watch(
+    () => history.isLoading,
+    (isLoading) => {
+      if (isLoading) return
+      const delayMs = flushDelayMs(conversation.messages.length)
+      scope.after(delayMs, () => (isFlushing = true))
+      scope.after(delayMs + flushMs, () => {
+        isFlushing = false
+        markReadIfSeen()
+      })
+    },
+  )
+
+  onMounted(() => {
+    const observer = new ResizeObserver(onLayoutChange)
+    observer.observe(container.value!)
+    scope.add(() => observer.disconnect())
+  })
+
+  return { range, isFocused, isFollowing, readToEnd, onScroll, onUserInput, onLayoutChange }
+}

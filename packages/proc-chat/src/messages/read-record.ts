@@ -1,0 +1,69 @@
+import { type ChatWireMessage, lenient, parseChatMessage } from '@orvelle/lib-conference/chat/chat-wire-message.ts'
+import { parseJson } from '@orvelle/lib-ipc/helpers/parse-json.ts'
+import { type FileTransferMessage, parseFileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import * as v from 'valibot'
+import { readDeviceMarker, readMarkers, type Reply } from './markers.ts'
+import { type MessageAttachment, timeOrNow } from './message.ts'
+
+const routedRecord = v.object({
+  participantId: v.pipe(v.string(), v.nonEmpty()),
+  message: v.optional(v.string(), ''),
+  messageId: v.optional(v.string()),
+  nickname: lenient(v.string()),
+  timestamp: timeOrNow,
+})
+
+/** JSON that claims to be one of our messages. If it then doesn't parse as one, it is dropped and not shown. */
+const claimsKnownKind = v.union([
+  v.object({ type: v.picklist(['chat-text', 'chat-edit', 'chat-delete', 'file-transfer']) }),
+  v.object({ event: v.pipe(v.string(), v.startsWith('FILE_TRANSFER_')) }),
+])
+
+export interface ReceivedText {
+  kind: 'text'
+  id: string
+  from: string
+  nickname?: string
+  deviceId?: string
+  timestamp: string
+  text: string
+  /** Only the id, when the sender has quoted nothing. */
+  reply?: Reply | { id: string }
+  attachments?: MessageAttachment[]
+}
+
+export type ReceivedChange =
+  { kind: 'edit'; id: string; from: string; text: string } | { kind: 'deletion'; id: string; from: string }
+
+export interface ReceivedFilePart {
+  kind: 'file'
+  from: string
+  senderName: string
+  payload: FileTransferMessage
+}
+
+export type Received = ReceivedText | ReceivedChange | ReceivedFilePart
+
+/** Parses one record of a batch. Returns undefined for a record that must be dropped. */
+export function readRecord(input: unknown): Received | undefined {
+  const parsed = v.safeParse(routedRecord, input)
+  if (!parsed.success) return undefined
+  const { participantId: from, messageId, nickname, timestamp } = parsed.output
+  const { text, deviceId } = readDeviceMarker(parsed.output.message)
+
+  const json = parseJson(text)
+  const payload = parseFileTransferMessage(json)
+  if (payload) return { kind: 'file', from, senderName: nickname || from, payload }
+  const wire = parseChatMessage(json)
+  if (!wire && v.is(claimsKnownKind, json)) return undefined
+  if (wire?.type === 'chat-edit') return { kind: 'edit', id: wire.originalMessageId, from, text: wire.newText }
+  if (wire?.type === 'chat-delete') return { kind: 'deletion', id: wire.originalMessageId, from }
+
+  const id = wire?.id || messageId
+  if (!id) return undefined
+  const body = readMarkers(wire?.text ?? text)
+  return { kind: 'text', id, from, nickname, deviceId, timestamp, ...body, reply: body.reply ?? replyOf(wire) }
+}
+
+const replyOf = (wire?: Extract<ChatWireMessage, { type: 'chat-text' }>) =>
+  wire?.replyToMessageId ? { id: wire.replyToMessageId, ...wire.replyContext } : undefined

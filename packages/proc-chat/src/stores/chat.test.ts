@@ -1,0 +1,183 @@
+import type { ChatMessage } from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { MemoryFiles } from '../testing/memory-files.ts'
+import { chunk, message, record, today } from '../testing/samples.ts'
+import { useAttachments } from './attachments.ts'
+import { useComposer } from './composer.ts'
+import { useConversation } from './conversation.ts'
+import { useHistory } from './history.ts'
+import { useIdentity } from './identity.ts'
+import { useInbox } from './inbox.ts'
+import { useNotices } from './notices.ts'
+import { useOutbox } from './outbox.ts'
+import { usePreferences } from './preferences.ts'
+import { useRecording } from './recording.ts'
+
+let files: MemoryFiles
+const { hub, session, conference } = vi.hoisted(() => ({
+  hub: { ask: vi.fn(async () => true), send: vi.fn() },
+  session: {
+    sendChatMessage: vi.fn(async (_request: ChatMessage) => true),
+    getDeviceId: async () => 'device',
+    getJitsiMeetingUniqueId: vi.fn(async (): Promise<string | null> => 'meeting'),
+  },
+  conference: { isFileTransferAvailable: vi.fn(async () => true) },
+}))
+vi.mock('../clients.ts', () => ({ hub, session: () => session, conference: () => conference, files: () => files }))
+
+const dayFile = (room: string) => `rooms/r_${room}/2026-07-12_r_${room}.json`
+const listed = () => useConversation().messages.map(({ text }) => text)
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+const file = (name: string) => ({ name, size: 1, type: '', arrayBuffer: async () => new ArrayBuffer(1) }) as File
+
+async function enter(): Promise<void> {
+  await Promise.all([useHistory().openRoom('a', 'r'), useIdentity().constructSessionId('r')])
+}
+
+function send(text: string): Promise<void> {
+  useComposer().text = text
+  return useOutbox().sendMessage()
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(today) }).clearAllTimers()
+  vi.resetAllMocks()
+  setActivePinia(createPinia())
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem: vi.fn() })
+  files = new MemoryFiles()
+})
+
+test('what comes or is sent during the load joins the history and loses none of it', async () => {
+  files.texts.set(dayFile('a'), JSON.stringify([message('stored', { sessionId: 'pending-r' })]))
+  const disk = Promise.withResolvers<void>()
+  vi.spyOn(files, 'ensureFolder').mockReturnValue(disk.promise)
+  session.getJitsiMeetingUniqueId.mockResolvedValueOnce(null)
+  const entered = enter()
+  useInbox().takeBatch([record('received', 'received')])
+  await send('sent')
+  await useHistory().saveAll()
+  disk.resolve()
+  await pass(1000)
+  await entered
+
+  expect(listed()).toEqual(['stored', 'sent', 'received'])
+  expect(useConversation().messages.map(({ sessionId }) => sessionId)).toEqual([undefined, 'meeting', 'meeting'])
+  expect(useConversation().unreadCount).toBe(1)
+  expect(files.idsIn(dayFile('a'))).toHaveLength(3)
+})
+
+test("a switch first saves into the old room's files, and drops a load that it overtakes", async () => {
+  files.texts.set(dayFile('b'), JSON.stringify([message('in b')]))
+  await enter()
+  useInbox().takeBatch([record('in a', 'in a')])
+  await pass(0)
+  void useHistory().openRoom('b')
+  await useHistory().openRoom('c')
+  await pass(1000)
+  expect(listed()).toEqual([])
+  expect(['a', 'b', 'c'].map((room) => files.idsIn(dayFile(room)))).toEqual([['in a'], ['in b'], []])
+})
+
+test('only its sender changes a message, and the next one after a deletion counts as unread', async () => {
+  await enter()
+  const edit = (id: string) => ({ type: 'chat-edit', originalMessageId: id, newText: 'edited' })
+  const deletion = (id: string) => ({ type: 'chat-delete', originalMessageId: id })
+  const fromEve = [edit('b'), deletion('a')].map((change) => record('x', change, { participantId: 'eve' }))
+  useInbox().takeBatch([record('x', edit('a')), record('a', 'a'), record('b', 'b'), ...fromEve])
+  await pass(50)
+  expect(listed()).toEqual(['edited', 'b'])
+
+  useConversation().markAllAsRead()
+  useInbox().takeBatch([record('x', deletion('a')), record('x', deletion('b'))])
+  await pass(50)
+  expect(files.texts.size).toBe(0)
+  useInbox().takeBatch([record('c', 'c')])
+  await pass(0)
+  expect(useConversation().unreadCount).toBe(1)
+})
+
+test("nobody can end or fill another member's transfer", async () => {
+  await enter()
+  const failure = { event: 'FILE_TRANSFER_COMPLETE', fileId: 'f', success: false }
+  const fromEve = [chunk(1, 'x'), failure].map((part) => record('x', part, { participantId: 'eve' }))
+  useInbox().takeBatch([record('x', chunk(0, 'a')), ...fromEve, record('x', chunk(1, 'b'))])
+  await vi.waitFor(() => expect(useConversation().messages).toMatchObject([{ sender: 'Ann', participantId: 'ann' }]))
+  expect(files.texts.get(useConversation().messages[0]!.attachments![0]!.filePath!)).toBe('ab')
+})
+
+test('a send takes its text and files at once, and an echo that overtakes it makes no second entry', async () => {
+  await enter()
+  const answer = Promise.withResolvers<boolean>()
+  session.sendChatMessage.mockReturnValueOnce(answer.promise)
+  useAttachments().choose(file('a.txt'))
+  const sends = [send('first'), useOutbox().sendMessage(), send('second')]
+  await pass(0)
+  const [{ id, text }] = session.sendChatMessage.mock.lastCall!
+  useInbox().takeBatch([record(id, text)])
+  await pass(0)
+  answer.resolve(true)
+  await Promise.all(sends)
+
+  expect(useConversation().messages).toMatchObject([
+    { text: 'first', participantId: 'ann', attachments: [{ filePath: expect.stringContaining('a.txt') }] },
+    { text: 'second', attachments: [] },
+  ])
+})
+
+test('each transfer ends by itself, and the ended ones leave the composer without a newly chosen file', async () => {
+  await enter()
+  const attachments = useAttachments()
+  conference.isFileTransferAvailable.mockResolvedValueOnce(false)
+  for (const name of ['lost', 'sent']) attachments.choose(file(name))
+  await send('')
+  attachments.choose(file('next'))
+  await pass(100 + 2999)
+  expect(attachments.entries.map(({ status }) => status)).toEqual(['failed', 'completed', 'processing'])
+  expect(useNotices().box?.text).toBe('Failed to send file "lost". Please try again or check your connection.')
+  await pass(1)
+  expect(attachments.entries).toMatchObject([{ file: { name: 'next' } }])
+})
+
+test('a deletion removes the files and reaches the others, without auto-save and with a failing disk too', async () => {
+  usePreferences().autoSaveEnabled = false
+  await enter()
+  useAttachments().choose(file('a.txt'))
+  await send('gone soon')
+  expect([...files.texts.keys()]).toEqual([expect.stringContaining('/attachments/')])
+  const { id } = useConversation().messages[0]!
+  vi.spyOn(files, 'read').mockRejectedValue(new Error('busy'))
+  await useOutbox().deleteMessage(id)
+  expect(files.texts.size).toBe(0)
+  expect(hub.ask).toHaveBeenCalledWith('delete-chat-message', id)
+})
+
+test('a message that was not delivered is kept, and the user is told', async () => {
+  await enter()
+  session.sendChatMessage.mockResolvedValueOnce(false)
+  await send('alone')
+  expect([listed(), useNotices().toast]).toEqual([['alone'], 'Message could not be sent to the others'])
+})
+
+test('each recording has its own three minutes, and every end releases the microphone', async () => {
+  const stop = vi.fn()
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => ({ getTracks: () => [{ stop }] }) } })
+  const recording = useRecording()
+  await recording.toggle() // There is no recorder yet.
+  expect(useNotices().box?.text).toBe('Could not access microphone. Please check permissions.')
+
+  class Recorder extends EventTarget {
+    start() {}
+    stop = () => this.dispatchEvent(new Event('stop'))
+  }
+  vi.stubGlobal('MediaRecorder', Recorder)
+  await recording.toggle()
+  await pass(5000)
+  recording.discard()
+  await recording.toggle()
+  await pass(179_999)
+  expect(recording.isRecording).toBe(true)
+  await pass(1)
+  expect(useAttachments().entries).toMatchObject([{ file: { name: 'voice-12.webm' }, duration: '03:00' }])
+  expect(stop).toHaveBeenCalledTimes(3)
+})

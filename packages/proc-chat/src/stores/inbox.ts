@@ -1,0 +1,77 @@
+import { useScope } from '@orvelle/lib-components/use-scope.ts'
+import { defineStore } from 'pinia'
+import * as v from 'valibot'
+import { logFailure, logger } from '../logger.ts'
+import { mayChange, withTexts } from '../messages/merge.ts'
+import { externalMessage } from '../messages/message.ts'
+import { readRecord, type ReceivedChange } from '../messages/read-record.ts'
+import { useConversation } from './conversation.ts'
+import { useHistory } from './history.ts'
+import { useIdentity } from './identity.ts'
+import { useIncomingFiles } from './incoming-files.ts'
+import { usePreferences } from './preferences.ts'
+
+const changeDelayMs = 50
+
+/** Everything that enters the list from outside this window's composer. */
+export const useInbox = defineStore('inbox', () => {
+  const scope = useScope()
+  const conversation = useConversation()
+  const history = useHistory()
+  const identity = useIdentity()
+  const incomingFiles = useIncomingFiles()
+  const preferences = usePreferences()
+
+  function takeBatch(records: unknown[]): void {
+    void history.inTurn(() => {
+      const received = records.flatMap((record) => readRecord(record) ?? [])
+      const count = records.length - received.length
+      if (count > 0) logger.warn('Dropped chat records that did not parse', { count })
+
+      const texts = received.filter((item) => item.kind === 'text')
+      if (texts.length > 0) {
+        conversation.messages = withTexts(conversation.messages, texts, identity.sessionId)
+        history.saveSoon()
+      }
+      for (const part of received.filter((item) => item.kind === 'file')) incomingFiles.take(part)
+      const changes = received.filter((item) => item.kind === 'edit' || item.kind === 'deletion')
+      if (changes.length > 0) scope.after(changeDelayMs, () => changes.forEach(takeChange))
+    })
+  }
+
+  function takeChange(change: ReceivedChange): void {
+    void history.inTurn(async () => {
+      const { kind, id, from } = change
+      const message = conversation.find(id)
+      if (!message) return
+      if (!mayChange(message, from)) return logger.warn("Dropped a change to another's message", { kind, id, from })
+      if (kind === 'edit') {
+        conversation.put({ ...message, text: change.text, isEdited: true })
+        return history.saveAll()
+      }
+      const storage = history.storage()
+      conversation.remove(id)
+      await history.deleteFilesOf(message)
+      if (!preferences.autoSaveEnabled) return
+      await history.saveAll()
+      await storage.deleteMessage(message).catch(logFailure('Error saving messages after deletion'))
+    })
+  }
+
+  function takeInjected(input: unknown): void {
+    const { success, output } = v.safeParse(externalMessage, input)
+    if (!success) return
+    void history.inTurn(async () => {
+      conversation.scrollTo()
+      await history.add(output)
+    })
+  }
+
+  /** Unlike an injected message, it is saved only with the whole list. */
+  function takeExternal(input: unknown): void {
+    const { success, output } = v.safeParse(externalMessage, input)
+    if (success) void history.inTurn(() => conversation.put(output))
+  }
+
+  return { takeBatch, takeChange, takeInjected, takeExternal }
+})

@@ -1,0 +1,70 @@
+import type { FileTransferChunk } from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import { FileTransferConstants } from '@orvelle/lib-ipc/helpers/file-transfer-constants.ts'
+import { timedId } from '@orvelle/lib-ipc/helpers/timed-id.ts'
+import { delay } from 'es-toolkit'
+import { megabytes } from '../format/labels.ts'
+import { currentUser } from '../messages/message.ts'
+
+const { CHUNK_SIZE, CHUNK_INTERVAL_MS, MAX_FILE_SIZE, MAX_CONCURRENT_TRANSFERS } = FileTransferConstants
+
+/** The way to all other members. Each send returns whether it was passed on. */
+export interface TransferBridge {
+  isAvailable(): Promise<boolean>
+  sendChunk(data: Uint8Array, metadata: FileTransferChunk): Promise<boolean>
+  sendCompletion(transferId: string, success: boolean): Promise<boolean>
+}
+
+/** Cuts files into chunks and paces them. Every chunk describes its file, so no message goes ahead of them. */
+export class FileSender {
+  readonly #bridge: TransferBridge
+  #runningCount = 0
+
+  constructor(bridge: TransferBridge) {
+    this.#bridge = bridge
+  }
+
+  async sendFile(file: File, messageId: string, onProgress: (percentage: number) => void): Promise<void> {
+    if (file.size > MAX_FILE_SIZE) {
+      throw new Error(`File too large (${megabytes(file.size)} MB). Maximum file size is 5 MB.`)
+    }
+    await whenConnected(this.#bridge.isAvailable())
+    if (this.#runningCount >= MAX_CONCURRENT_TRANSFERS) {
+      throw new Error(`Maximum concurrent transfers (${MAX_CONCURRENT_TRANSFERS}) reached`)
+    }
+    const transferId = timedId('file', '_')
+    this.#runningCount++
+    try {
+      await this.#sendChunks(file, { transferId, messageId }, onProgress)
+      // The relay doesn't report what the conference has dropped, so ask whether it is still connected.
+      await whenConnected(this.#bridge.isAvailable())
+      await whenConnected(this.#bridge.sendCompletion(transferId, true))
+    } catch (error) {
+      await Promise.allSettled([this.#bridge.sendCompletion(transferId, false)])
+      throw error
+    } finally {
+      this.#runningCount--
+    }
+  }
+
+  async #sendChunks(
+    file: File,
+    ids: { transferId: string; messageId: string },
+    onProgress: (percentage: number) => void,
+  ): Promise<void> {
+    const bytes = new Uint8Array(await file.arrayBuffer())
+    const totalChunks = Math.ceil(file.size / CHUNK_SIZE)
+    const description = { ...ids, totalChunks, fileName: file.name, fileSize: file.size, fileType: file.type }
+    for (let chunkIndex = 0; chunkIndex < totalChunks; chunkIndex++) {
+      const end = Math.min((chunkIndex + 1) * CHUNK_SIZE, file.size)
+      const isLastChunk = chunkIndex === totalChunks - 1
+      const metadata = { ...description, chunkIndex, isLastChunk, senderId: currentUser, senderName: currentUser }
+      await whenConnected(this.#bridge.sendChunk(bytes.slice(chunkIndex * CHUNK_SIZE, end), metadata))
+      onProgress(Math.round((end / file.size) * 100))
+      if (!isLastChunk) await delay(CHUNK_INTERVAL_MS)
+    }
+  }
+}
+
+async function whenConnected(answer: Promise<boolean>): Promise<void> {
+  if (!(await answer)) throw new Error('File transfer unavailable - not connected to conference bridge')
+}
