@@ -1,5 +1,8 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { BrowserWindow, ipcMain, MessageChannelMain } from '@orvelle/shell/electron.ts'
+import { runtime } from '@orvelle/shell/engine/runtime.ts'
 import { expect, test, vi } from 'vitest'
 import { startShell } from '../fixtures/shell/start-shell.ts'
 
@@ -99,6 +102,25 @@ test('all windows share one local storage, transparent ones too', async () => {
   await vi.waitFor(async () =>
     expect(await plain.run(`[{ ...localStorage }, changed]`)).toEqual([{ second: '2' }, 'first']),
   )
+})
+
+test("no message is lost or repeated when Chromium's network service dies", async () => {
+  const count = 300
+  const sent = Array.from({ length: count }, (_, index) => index)
+  const echoed: number[] = []
+  plain.contents.ipc.on('echo', (_event, index: number) => echoed.push(index))
+  await plain.run(`void ipcRenderer.on('count', (_event, index) => ipcRenderer.send('echo', index))`)
+  const network = ['-P', String(runtime().engine.process.pid), '-f', 'network.mojom.NetworkService']
+  const service = Number(execFileSync('pgrep', network))
+  for (const index of sent) {
+    if (index === count / 2) process.kill(service, 'SIGKILL')
+    plain.contents.send('count', index)
+    await sleep(1)
+  }
+  await expect.poll(() => echoed).toEqual(sent)
+  expect(await transparent.run(`ipcRenderer.invoke('half', 2)`)).toEqual([1, transparent.contents.id])
+  plain.contents.ipc.on('at-once', (event) => (event.returnValue = 'answered'))
+  expect(await plain.run(`ipcRenderer.sendSync('at-once')`)).toBe('answered')
 })
 
 test('a page that crashes tells why, and works again once it is loaded anew', async () => {

@@ -3,6 +3,7 @@ import * as msgpackr from 'msgpackr'
 import type { WebSocket } from 'ws'
 import type { WebContents } from '../contents/web-contents.ts'
 import { createCodec } from './create-codec.ts'
+import { createLink } from './create-link.ts'
 import type { IpcMain, IpcMainEvent } from './ipc-main.ts'
 import { MessagePortMain } from './message-port-main.ts'
 import type { PageDoor } from './page-server.ts'
@@ -17,7 +18,9 @@ export class PageMessages implements PageDoor {
   readonly #listeners: readonly IpcMain[]
   readonly #ports = new Map<number, MessagePortMain>()
   #socket: WebSocket | undefined
-  #early: Uint8Array[] = []
+  #link = createLink((message) => this.#receive(message))
+  /** The document at the other end of the link, once one has connected. */
+  #documentId: string | undefined
   #lastPort = 0
 
   constructor(contents: WebContents, listeners: readonly IpcMain[]) {
@@ -31,26 +34,23 @@ export class PageMessages implements PageDoor {
     for (const [index, port] of ports.entries()) this.#adopt(ids[index]!, port)
   }
 
-  connected(socket: WebSocket): void {
-    this.disconnect()
+  connected(socket: WebSocket, documentId: string): void {
+    if (documentId !== this.#documentId) this.disconnect()
+    this.#documentId = documentId
+    this.#closeSocket()
     this.#socket = socket
-    for (const message of this.#early.splice(0)) socket.send(message)
-    socket.on('message', (data: Buffer) => {
-      try {
-        const [kind, ...args] = codec.decode(data) as [string, ...never[]]
-        this.#arrivals[kind]?.(...args)
-      } catch (error) {
-        throwLater(error)
-      }
-    })
+    socket.on('message', (data: Buffer, isBinary) => this.#link.receive(isBinary ? data : data.toString()))
+    this.#link.attach(socket)
   }
 
   /** Ends the talk with the document that was there; the next one begins its own. */
   disconnect(): void {
-    this.#socket?.terminate()
-    this.#socket = undefined
+    this.#closeSocket()
     for (const port of this.#ports.values()) port.close()
     this.#ports.clear()
+    if (this.#documentId === undefined) return // What was sent so far still waits for a document.
+    this.#documentId = undefined
+    this.#link = createLink((message) => this.#receive(message))
   }
 
   answerNow(request: Uint8Array): Uint8Array {
@@ -62,6 +62,20 @@ export class PageMessages implements PageDoor {
     } catch (error) {
       throwLater(error)
       return codec.encode(undefined)
+    }
+  }
+
+  #closeSocket(): void {
+    this.#socket?.removeAllListeners('message').terminate()
+    this.#socket = undefined
+  }
+
+  #receive(message: Uint8Array): void {
+    try {
+      const [kind, ...args] = codec.decode(message) as [string, ...never[]]
+      this.#arrivals[kind]?.(...args)
+    } catch (error) {
+      throwLater(error)
     }
   }
 
@@ -115,9 +129,7 @@ export class PageMessages implements PageDoor {
   }
 
   #put(...message: unknown[]): void {
-    const bytes = codec.encode(message)
-    if (this.#socket) this.#socket.send(bytes)
-    else this.#early.push(bytes)
+    this.#link.send(codec.encode(message))
   }
 }
 

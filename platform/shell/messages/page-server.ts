@@ -7,7 +7,8 @@ import { answerFromShell } from './answer-from-shell.ts'
 
 /** A page's side of the door: it is known by its secret alone. */
 export interface PageDoor {
-  connected(socket: WebSocket): void
+  /** A document that connects again names the same id. */
+  connected(socket: WebSocket, documentId: string): void
   answerNow(request: Uint8Array): Uint8Array
 }
 
@@ -64,9 +65,9 @@ export class PageServer {
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    const secret = request.headers['sec-websocket-protocol']?.split(', ')[1]
+    const [, secret, documentId = ''] = request.headers['sec-websocket-protocol']?.split(', ') ?? []
     const door = request.headers.host === host && this.#doorOf(request, secret)
-    if (door) this.#sockets.handleUpgrade(request, socket, head, (opened) => door.connected(opened))
+    if (door) this.#sockets.handleUpgrade(request, socket, head, (opened) => door.connected(opened, documentId))
     else socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
   }
 

@@ -1,5 +1,6 @@
 import type { AskAtOnce } from './ask-at-once.ts'
 import type { Codec } from '../messages/create-codec.ts'
+import type { createLink } from '../messages/create-link.ts'
 
 type Listener = (event: object, ...args: never[]) => void
 
@@ -13,24 +14,30 @@ export interface PageIpc {
 /**
  * Gives a page its `ipcRenderer`, before any of the page's own scripts runs.
  */
-export function connectPage(codec: Codec, secret: string, ask: AskAtOnce): PageIpc {
+export function connectPage(codec: Codec, makeLink: typeof createLink, secret: string, ask: AskAtOnce): PageIpc {
   const listeners = new Map<string, { listener: Listener; isOnce: boolean }[]>()
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const ports = new Map<number, MessagePort>()
-  const early: Uint8Array<ArrayBuffer>[] = []
   let lastCall = 0
   let lastPort = 0
 
-  const socket = new WebSocket(location.origin.replace('http', 'ws'), ['orvelle', secret])
-  socket.binaryType = 'arraybuffer'
-  socket.onopen = () => {
-    for (const message of early.splice(0)) socket.send(message)
+  const link = makeLink((message) => {
+    const [kind, ...args] = codec.decode(message) as [string, ...never[]]
+    arrivals[kind]?.(...args)
+  })
+  const put = (...message: unknown[]) => link.send(codec.encode(message))
+
+  const reconnectDelayMs = 250
+  const documentId = crypto.getRandomValues(new Uint32Array(2)).join('-')
+  const connect = () => {
+    const socket = new WebSocket(location.origin.replace('http', 'ws'), ['orvelle', secret, documentId])
+    socket.binaryType = 'arraybuffer'
+    socket.onopen = () => link.attach({ send: (frame) => socket.readyState === WebSocket.OPEN && socket.send(frame) })
+    socket.onmessage = ({ data }: MessageEvent<ArrayBuffer | string>) =>
+      link.receive(typeof data === 'string' ? data : new Uint8Array(data))
+    socket.onclose = () => setTimeout(connect, reconnectDelayMs)
   }
-  const put = (...message: unknown[]) => {
-    const bytes = codec.encode(message)
-    if (socket.readyState === WebSocket.OPEN) socket.send(bytes)
-    else early.push(bytes)
-  }
+  connect()
 
   /** A port of the page whose other end is in another process. */
   const adopt = (id: number, port: MessagePort) => {
@@ -73,10 +80,6 @@ export function connectPage(codec: Codec, secret: string, ask: AskAtOnce): PageI
       ports.delete(id)
       port?.close()
     },
-  }
-  socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
-    const [kind, ...args] = codec.decode(new Uint8Array(data)) as [string, ...never[]]
-    arrivals[kind]?.(...args)
   }
 
   const add = (channel: string, listener: Listener, isOnce: boolean) => {

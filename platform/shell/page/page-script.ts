@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { createCodec } from '../messages/create-codec.ts'
+import { createLink } from '../messages/create-link.ts'
 import { pagesOrigin } from '../pages.ts'
 import { askByPause, askByRequest } from './ask-at-once.ts'
 import { connectPage } from './connect-page.ts'
@@ -40,7 +41,7 @@ export function pageScript({ secret, isTransparent, isDraggable, captionButtons 
   return `if (location.origin === '${pagesOrigin}' && self === top) {
     const library = {}
     ;((exports, module) => { ${messagePack}\n })(library, {})
-    const ipc = (${connectPage})((${createCodec})(library), '${secret}', ${ask});
+    const ipc = (${connectPage})((${createCodec})(library), ${createLink}, '${secret}', ${ask});
     ${steps.filter(Boolean).join(';\n')}
   }`
 }
