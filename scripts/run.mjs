@@ -17,15 +17,18 @@ try {
 }
 
 const bin = path.join(root, 'node_modules/.bin')
-const child = spawn(path.join(bin, 'node'), [path.join(root, 'scripts', `${command}.ts`), ...rest], {
-  stdio: 'inherit',
-  env: {
-    ...process.env,
-    PATH: `${bin}${path.delimiter}${process.env.PATH}`,
-    // Type stripping and compiling take most of a start's time, so their results are kept.
-    NODE_COMPILE_CACHE: path.join(root, 'node_modules/.cache/node'),
-  },
-})
+const node = path.join(bin, 'node')
+const args = [path.join(root, 'scripts', `${command}.ts`), ...rest]
+const env = {
+  ...process.env,
+  PATH: `${bin}${path.delimiter}${process.env.PATH}`,
+  // Type stripping and compiling take most of a start's time, so their results are kept.
+  NODE_COMPILE_CACHE: path.join(root, 'node_modules/.cache/node'),
+}
+// The command replaces this process, which would hold its memory only to wait. An older Node.js can't do that.
+process.execve?.(node, [node, ...args], env)
+
+const child = spawn(node, args, { stdio: 'inherit', env })
 // A signal to the command is the child's to act on: it ends in its own order.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
 const [code, signal] = await once(child, 'exit')

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { app, dialog } from '@orvelle/shell/electron.ts'
+import { EngineError } from '@orvelle/shell/engine/engine-error.ts'
 import { isQuitting } from './is-quitting.ts'
 
 const logger = rootLogger.namespace('starter')
@@ -10,10 +11,8 @@ const logger = rootLogger.namespace('starter')
 export async function endAfterStartFailure(error: unknown): Promise<void> {
   if (isQuitting()) return
   logger.error('Orvelle failed to start', { [errorTrackingKey]: error })
-  await dialog.showErrorBox(
-    'Error',
-    'The application has failed to start. Please try re-installing Orvelle or contact support.',
-  )
+  const advice = error instanceof EngineError ? error.message : 'Please try re-installing Orvelle or contact support.'
+  await dialog.showErrorBox('Error', `The application has failed to start. ${advice}`)
   logger.info('The app will exit in 5 seconds...')
   await sleep(5000)
   app.exit(1)

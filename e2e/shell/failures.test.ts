@@ -34,8 +34,9 @@ function start(env: Record<string, string> = {}) {
 const leftOver = () => spawnSync('pgrep', ['-f', folder], { encoding: 'utf8' }).stdout
 
 test.each([
-  [{ ORVELLE_CHROMIUM: '/missing' }, "Chromium can't be started; is the package chromium installed?"],
-  [{ ORVELLE_CHROMIUM: '/bin/false' }, 'The engine ended with code 1'],
+  [{ ORVELLE_CHROMIUM: '/missing' }, "Chromium can't be started as /missing."],
+  [{ PATH: '/missing' }, 'Chromium is not installed.'],
+  [{ ORVELLE_CHROMIUM: '/bin/cat' }, 'ended at its start with code 1. Its last messages were:\n/bin/cat: '],
   [{ DISPLAY: ':9999' }, "The display :9999 can't be reached"],
   [{ DISPLAY: '' }, 'There is no display: the environment variable DISPLAY is not set'],
 ])('with %o the application ends and says why', async (env, message) => {
@@ -54,7 +55,7 @@ test('a folder belongs to one instance; that one ends with its engine, and nothi
 
   process.kill(engine, 'SIGKILL')
   const { code, output } = await first.ended
-  expect(output).toContain('The engine has ended, and the application with it')
+  expect(output).toContain('has ended, and the application with it')
   expect(code).toBe(1)
   await expect.poll(leftOver, { timeout: 1000 }).toBe('')
 })

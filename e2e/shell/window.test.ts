@@ -155,14 +155,25 @@ test('the place of the pointer is known also when it was set rather than moved',
 })
 
 test('the ratio of a window holds while the user resizes it, but for the exempt part', async () => {
-  const window = await open()
+  const window = await open({ height: 200 })
   window.setAspectRatio(2, { width: 100, height: 0 })
   await expect.poll(() => window.isFocused()).toBe(true)
   await shown()
-  await hands.drag([799, 350], [899, 350])
+  await hands.drag([799, 300], [899, 300])
   await expect.poll(() => window.getBounds().width).toBeGreaterThan(500)
-  await expect.poll(() => (window.getBounds().width - 100) / window.getBounds().height).toBeCloseTo(2, 1)
+  await expect.poll(() => Math.abs((window.getBounds().width - 100) / 2 - window.getBounds().height)).toBeLessThanOrEqual(1)
   window.destroy()
+})
+
+test('a window that gives up the focus passes it on', async () => {
+  const [below, above] = [await open({ show: false }), await open({ show: false })]
+  for (const window of [below, above]) {
+    window.show()
+    await expect.poll(() => window.isFocused()).toBe(true)
+  }
+  above.blur()
+  await expect.poll(() => below.isFocused()).toBe(true)
+  for (const window of [above, below]) window.destroy()
 })
 
 test("the engine's own keys do nothing, and editing keys work", async () => {

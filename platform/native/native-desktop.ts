@@ -10,7 +10,6 @@ export interface ScaleMonitor {
 
 const fromPager = 2
 const iconic = 3
-const usualDpi = 96
 
 /** Windows of all programs, by their native ids, and what the desktop itself knows. */
 export class NativeDesktop {
@@ -65,12 +64,11 @@ export class NativeDesktop {
 
   readonly getCpuThrottlingStats = readCpuThrottling
 
-  /** The desktop's settings tell programs their scale as a resolution of text. Answers whether it is a new one. */
+  /** Returns whether the scale is a new one. */
   async #readScale(): Promise<boolean> {
-    const resources = await this.#x.property(this.#x.root, 'RESOURCE_MANAGER')
-    const dpi = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources.toString('latin1'))?.[1])
+    const scale = await this.#x.readScale()
     const before = this.#scale
-    this.#scale = dpi > 0 ? Math.round((dpi / usualDpi) * 100) : 100
+    this.#scale = Math.round(scale * 100)
     return this.#scale !== before
   }
 }

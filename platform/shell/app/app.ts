@@ -163,7 +163,7 @@ class App extends EventEmitter {
     openSpareWindow()
     engine.once('ended', () => {
       if (this.#isQuitting) return
-      console.error('The engine has ended, and the application with it')
+      console.error(engine.failure('has ended, and the application with it').message)
       process.exit(1)
     })
     this.emit('ready', {})

@@ -4,15 +4,21 @@ import path from 'node:path'
 import { withDefaultHandler } from './with-default-handler.ts'
 
 const entryName = 'orvelle.desktop'
+const icon = path.join(import.meta.dirname, 'icon.svg')
+/** The types of all schemes that this run has registered. */
+const mimeTypes = new Set<string>()
 
 /** Makes the desktop open links of a scheme with this application, or no longer. */
 export function setSchemeHandler(scheme: string, command: readonly string[] | undefined): void {
+  const mimeType = `x-scheme-handler/${scheme}`
+  if (command) mimeTypes.add(mimeType)
+  else mimeTypes.delete(mimeType)
   const configFile = path.join(process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config'), 'mimeapps.list')
-  writeIfNew(configFile, (before) => withDefaultHandler(before, `x-scheme-handler/${scheme}`, command && entryName))
+  writeIfNew(configFile, (before) => withDefaultHandler(before, mimeType, command && entryName))
   if (!command) return
   const applications = path.join(process.env.XDG_DATA_HOME || path.join(homedir(), '.local/share'), 'applications')
   const quoted = command.map((word) => `"${word.replace(/["`$\\]/g, '\\$&')}"`).join(' ')
-  const entry = ['[Desktop Entry]', 'Type=Application', 'Name=Orvelle', `Exec=${quoted} %u`, 'StartupWMClass=Orvelle']
+  const entry = ['[Desktop Entry]', 'Type=Application', 'Name=Orvelle', `Icon=${icon}`, `Exec=${quoted} %u`, `MimeType=${[...mimeTypes].join(';')};`, 'StartupWMClass=Orvelle']
   writeIfNew(path.join(applications, entryName), () => `${entry.join('\n')}\n`)
 }
 

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { findChromium } from '../engine/find-chromium.mjs'
 
 /** Chromium as it comes, with a profile of its own. */
 export class BareEngine {
@@ -12,7 +13,7 @@ export class BareEngine {
   start(args: readonly string[], stdio: StdioOptions = 'ignore'): ChildProcess {
     const always = [`--user-data-dir=${this.#folder}`, '--no-first-run']
     const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-    this.#process = spawn('chromium', [...always, ...sandbox, ...args], { stdio })
+    this.#process = spawn(findChromium()!, [...always, ...sandbox, ...args], { stdio })
     return this.#process
   }
 

@@ -2,9 +2,11 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { EventEmitter, once } from 'node:events'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { pagesOrigin } from '../pages.ts'
 import { DevTools, type DevToolsSession } from './dev-tools.ts'
+import { EngineError, withinTimeLimit } from './engine-error.ts'
 import { engineSwitches } from './switches.ts'
 
 export interface Target {
@@ -25,6 +27,7 @@ export interface PageTarget extends Target {
 }
 
 interface StartOptions {
+  program: string
   /** Keeps the engine's own data. */
   folder: string
   /** Where this process serves the pages. */
@@ -48,6 +51,10 @@ const makeTransparentWindow = `new Promise((done) =>
   chrome.app.window.create('blank.html', { frame: 'none', alphaEnabled: true, focused: false }, () => done()))`
 
 const extensionsFolder = path.join(import.meta.dirname, 'extensions')
+const keptErrorCharacters = 4096
+const shownErrorLines = 5
+/** Chromium's last lines can arrive after its exit, and its helpers can keep the pipe open for longer. */
+const lastOutputMs = 500
 
 /** The browser process that shows the pages. */
 export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
@@ -56,37 +63,59 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   /** Targets on their way: the next window's page, and extensions by their names. */
   readonly #expected = new Map<string, (target: Target) => void>()
   readonly #extensions = new Map<string, Promise<Target>>()
+  #errorOutput = ''
 
   private constructor(child: ChildProcess) {
     super()
     this.process = child
     this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+      this.#errorOutput = (this.#errorOutput + text).slice(-keptErrorCharacters)
+    })
     child.once('exit', (code) => {
       this.devTools.end(new Error(`The engine ended with code ${code}`))
       this.emit('ended', code)
     })
   }
 
-  static async start({ folder, port, switches }: StartOptions): Promise<Engine> {
+  static async start({ program, folder, port, switches }: StartOptions): Promise<Engine> {
     const isRoot = process.getuid?.() === 0
     const child = spawn(
-      process.env.ORVELLE_CHROMIUM ?? 'chromium',
+      program,
       [...engineSwitches({ folder, port, isRoot }), ...switches],
       {
-        stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         // An interrupt at the terminal is for the application, which needs its pages to quit. Chromium ends with the pipe.
         detached: true,
         // Otherwise the user's menu would list the window makers.
         env: { ...process.env, XDG_DATA_HOME: path.join(folder, 'xdg') },
       },
     )
-    const failed = once(child, 'error').then(([cause]) => {
-      throw new Error("Chromium can't be started; is the package chromium installed?", { cause })
+    await once(child, 'spawn').catch((cause: unknown) => {
+      throw new EngineError(`Chromium can't be started as ${program}.`, { cause })
     })
     const engine = new Engine(child)
-    await Promise.race([failed, engine.#prepare()])
-    failed.catch(() => {})
+    const closed = once(child, 'close')
+    try {
+      await withinTimeLimit(
+        () => engine.#prepare(),
+        () => engine.failure("doesn't answer"),
+      )
+    } catch (error) {
+      child.kill('SIGKILL')
+      if (error instanceof EngineError) throw error
+      await Promise.race([closed, sleep(lastOutputMs)])
+      const { exitCode } = child
+      throw engine.failure(exitCode === null ? 'failed at its start' : `ended at its start with code ${exitCode}`, error)
+    }
     return engine
+  }
+
+  /** An error that tells the user what Chromium did, and what it printed last. */
+  failure(what: string, cause?: unknown): EngineError {
+    const lastLines = this.#errorOutput.trim().split('\n').slice(-shownErrorLines).join('\n')
+    const output = lastLines && ` Its last messages were:\n${lastLines}`
+    return new EngineError(`Chromium (${this.process.spawnfile}) ${what}.${output}`, { cause })
   }
 
   async #prepare(): Promise<void> {
@@ -210,7 +239,10 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
       const running = this.#expect(name)
       const folder = path.join(extensionsFolder, name)
       const loaded = this.devTools.browser.send('Extensions.loadUnpacked', { path: folder })
-      extension = loaded.then(() => running)
+      extension = loaded.then(
+        () => running,
+        (cause: Error) => Promise.reject(this.failure(`can't make Orvelle's windows (${cause.message})`, cause)),
+      )
       this.#extensions.set(name, extension)
       const forget = () => this.#extensions.delete(name)
       extension.then(({ session }) => session.events.once('ended', forget), forget)

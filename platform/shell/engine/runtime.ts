@@ -1,8 +1,9 @@
-import { mkdir } from 'node:fs/promises'
-import path from 'node:path'
 import { PageServer } from '../messages/page-server.ts'
 import type { XDisplay } from '../x11/x-display.ts'
 import { Engine } from './engine.ts'
+import { EngineError } from './engine-error.ts'
+import { findChromium } from './find-chromium.mjs'
+import { makeWritableFolder, profileFolder } from './profile-folder.ts'
 
 /** What windows are made of: the engine, the pages' server and the desktop. */
 export interface Runtime {
@@ -23,10 +24,12 @@ export function isRunning(): boolean {
 }
 
 export async function startRuntime(x: XDisplay, userData: string, switches: readonly string[]): Promise<Runtime> {
-  const folder = path.join(userData, 'engine')
+  const program = findChromium()
+  if (!program) throw new EngineError('Chromium is not installed. Install it, or set ORVELLE_CHROMIUM to its path.')
+  const folder = profileFolder(program, userData)
   const server = new PageServer()
-  const [port] = await Promise.all([server.listen(), mkdir(folder, { recursive: true })])
-  const engine = await Engine.start({ folder, port, switches })
+  const [port] = await Promise.all([server.listen(), makeWritableFolder(folder)])
+  const engine = await Engine.start({ program, folder, port, switches })
   current = { engine, server, x }
   return current
 }

@@ -24,6 +24,12 @@ export class Screen extends EventEmitter<{
     x.watch(x.root, PropertyChange! | StructureNotify!, ({ name, atom }) => {
       if (name === 'ConfigureNotify' || (name === 'PropertyNotify' && atom === workArea)) void this.#readDisplays(x)
     })
+    // A monitor can be switched off while the desktop keeps its size.
+    const { randr } = x.extensions
+    randr.SelectInput(x.root, randr.NotifyMask.ScreenChange)
+    x.client.on('event', ({ name }) => {
+      if (name === 'RRScreenChangeNotify') void this.#readDisplays(x)
+    })
     await Promise.all([this.#readDisplays(x), this.#followPointer(x)])
   }
 

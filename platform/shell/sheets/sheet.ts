@@ -54,8 +54,11 @@ export class Sheet {
   /** Shows the content and resolves with the user's answer, or with null when it was closed without one. */
   async ask(content: SheetContent, parent?: BrowserWindow): Promise<unknown> {
     const answer = new Promise<unknown>((resolve) => (this.#onAnswer = resolve))
+    const scale = await runtime().x.readScale()
+    this.#contents.setZoomFactor(scale)
     let isShown = false
-    this.#onDrawn = (cards) => {
+    this.#onDrawn = (cardsInPage) => {
+      const cards = cardsInPage.map((card) => scaled(card, scale))
       if (!isShown) {
         if (content.kind === 'menu') this.#coverDesktop()
         else this.#showBox(cards[0]!, content.title, parent)
@@ -65,7 +68,7 @@ export class Sheet {
     }
     const { client } = runtime().x
     const focusBefore = await focus()
-    this.#contents.send('sheet-show', content)
+    this.#contents.send('sheet-show', inPageUnits(content, scale))
     await answer
     if (this.isClosed) return answer
     // A menu took the keyboard without the window manager's knowledge, so it also gives it back.
@@ -119,6 +122,17 @@ export class Sheet {
 
 /** The window that has the keyboard. */
 const focus = async () => (await ask<{ focus: number }>((answer) => runtime().x.client.GetInputFocus(answer))).focus
+
+function inPageUnits(content: SheetContent, scale: number): SheetContent {
+  if (content.kind !== 'menu') return content
+  const { point, area } = content
+  return { ...content, point: { x: point.x / scale, y: point.y / scale }, area: scaled(area, 1 / scale) }
+}
+
+function scaled({ x, y, width, height }: Rectangle, factor: number): Rectangle {
+  const scale = (length: number) => Math.round(length * factor)
+  return { x: scale(x), y: scale(y), width: scale(width), height: scale(height) }
+}
 
 /** In the middle of a window, but not beyond the edges of its display. */
 function centredWithin(window: Rectangle, size: Size, area: Rectangle): Point {

@@ -1,12 +1,13 @@
 import type { BrowserWindowConstructorOptions, Point } from 'electron'
 import { app } from '../app/app.ts'
 import { WebContents } from '../contents/web-contents.ts'
+import { runtime } from '../engine/runtime.ts'
 import type { KeyStroke } from '../menus/accelerator.ts'
 import { runAccelerator } from '../menus/menu.ts'
 import { screen } from '../screen/screen.ts'
 import { AdjustableWindow } from './adjustable-window.ts'
 import { allWindows } from './all-windows.ts'
-import { focusedWindow, moveFocus } from './focus.ts'
+import { focusedWindow, moveFocus, passFocusOn } from './focus.ts'
 import { followPointer } from './follow-pointer.ts'
 import { openSpareWindow } from './open-window.ts'
 import { settingsOf } from './window-settings.ts'
@@ -89,7 +90,7 @@ export class BrowserWindow extends AdjustableWindow {
   }
 
   blur(): void {
-    if (this.isFocused()) this.change((window) => window.giveUpFocus())
+    if (this.isFocused()) void passFocusOn(runtime().x, this.desktopId)
   }
 
   getMediaSourceId(): string {

@@ -1,10 +1,11 @@
 import { EventEmitter } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Rectangle } from 'electron'
 import type { PageTarget } from '../engine/engine.ts'
 import { runtime } from '../engine/runtime.ts'
-import type { AtomName } from '../x11/x-display.ts'
+import { ask, type AtomName } from '../x11/x-display.ts'
 import { openWindow } from './open-window.ts'
-import { limitsGivingWay, withinLimits } from './size-hints.ts'
+import { fitToAspectRatio, limitsGivingWay, withinLimits } from './size-hints.ts'
 import { ResizeEdges } from './resize-edges.ts'
 import type { WindowSettings } from './window-settings.ts'
 import { XWindow } from './x-window.ts'
@@ -13,6 +14,7 @@ import { XWindow } from './x-window.ts'
 const restMs = 200
 /** So long a busy desktop may take to follow a wish. */
 const wishMs = 1000
+const anyMouseButton = 0x1f00
 
 let hasWarned = false
 
@@ -45,6 +47,7 @@ export class DesktopWindow extends EventEmitter {
     this.settings = settings
     this.#told = { ...settings.bounds }
     this.#wantsFocus = settings.isShown
+    this.on('resized', () => void this.#restoreAspectRatio())
   }
 
   /** The window's id on the desktop; 0 until the engine has made it. */
@@ -113,12 +116,7 @@ export class DesktopWindow extends EventEmitter {
   setBounds(bounds: Partial<Rectangle>): void {
     const wished = { ...this.settings.bounds, ...bounds }
     Object.assign(this.settings, limitsGivingWay(wished, this.settings))
-    this.settings.bounds = withinLimits(wished, this.settings)
-    // The limits of a window of fixed size go with it.
-    this.change((window) => window.setSizeLimits(this.settings))
-    if (!this.settings.isShown) return this.change((window) => window.place(this.settings.bounds))
-    this.#expectBounds()
-    this.change((window) => window.moveResize(this.settings.bounds))
+    this.#place(withinLimits(wished, this.settings))
   }
 
   /** Carries a setting out, if the window is there already; if not, it appears with it. */
@@ -182,6 +180,7 @@ export class DesktopWindow extends EventEmitter {
     const { settings } = this
     this.#expectBounds()
     window.introduce(settings)
+    window.setManaged(true)
     window.map()
     window.confirmStates(settings)
     window.moveResize(settings.bounds)
@@ -189,6 +188,27 @@ export class DesktopWindow extends EventEmitter {
     if (settings.shape.length > 0) window.setShape(settings.shape)
     window.setOpacity(settings.opacity)
     void this.fitToCompositor()
+  }
+
+  #place(bounds: Rectangle): void {
+    this.settings.bounds = bounds
+    // The limits of a window of fixed size or ratio go with it.
+    this.change((window) => window.setSizeLimits(this.settings))
+    if (!this.settings.isShown) return this.change((window) => window.place(bounds))
+    this.#expectBounds()
+    this.change((window) => window.moveResize(bounds))
+  }
+
+  /** The window manager holds the ratio of the whole window; the exempt part is made up for once the user lets go. */
+  async #restoreAspectRatio(): Promise<void> {
+    const { client, root } = runtime().x
+    while (this.settings.aspectRatio > 0 && !this.#hasEnded && !this.isMaximized()) {
+      const fitted = fitToAspectRatio(this.settings)
+      if (isSame(fitted, this.settings.bounds)) return
+      const { keyMask } = await ask<{ keyMask: number }>((answer) => client.QueryPointer(root, answer))
+      if (!(keyMask & anyMouseButton)) return this.#place(fitToAspectRatio(this.settings))
+      await sleep(restMs)
+    }
   }
 
   #expectBounds(): void {

@@ -5,7 +5,6 @@ const userPlacedIt = 1 | 2
 const hasMinimum = 16
 const hasMaximum = 32
 const hasAspect = 128
-const hasBase = 256
 const hasGravity = 512
 const staticGravity = 10
 const precision = 10_000
@@ -14,20 +13,22 @@ const unlimited = 0x7fff
 type Limits = Pick<WindowSettings, 'bounds' | 'isResizable' | 'minimum' | 'maximum' | 'aspectRatio' | 'aspectExempt'>
 
 /** The property WM_NORMAL_HINTS, by which a window manager knows what sizes a window may take. */
-export function sizeHints({ bounds, isResizable, minimum, maximum, aspectRatio, aspectExempt }: Limits): number[] {
+export function sizeHints(limits: Limits): number[] {
+  const { bounds, isResizable, minimum, maximum, aspectRatio } = limits
   const { x, y, width, height } = bounds
   const least = isResizable ? minimum : bounds
   const most = isResizable ? maximum : bounds
+  // Some window managers ignore an exempt part, so all of them get the ratio of the whole window at its present size.
+  const fitted = fitToAspectRatio(limits)
   // A narrow range, because an exact ratio is rounded and makes the window manager take a pixel off.
   const aspect = (margin: number) =>
-    aspectRatio > 0 ? [Math.round(aspectRatio * precision) + margin, precision] : [0, 0]
+    aspectRatio > 0 ? [Math.round((fitted.width / fitted.height) * precision) + margin, precision] : [0, 0]
   const flags =
     userPlacedIt |
     hasGravity |
     (least.width || least.height ? hasMinimum : 0) |
     (most.width || most.height ? hasMaximum : 0) |
-    // The ratio holds for what lies beyond the base size.
-    (aspectRatio > 0 ? hasAspect | hasBase : 0)
+    (aspectRatio > 0 ? hasAspect : 0)
   return [
     flags,
     ...[x, y, width, height],
@@ -35,9 +36,19 @@ export function sizeHints({ bounds, isResizable, minimum, maximum, aspectRatio, 
     ...[most.width || unlimited, most.height || unlimited],
     ...[0, 0],
     ...[...aspect(-1), ...aspect(1)],
-    ...[aspectExempt.width, aspectExempt.height],
+    ...[0, 0],
     staticGravity,
   ]
+}
+
+/** The bounds at which all but the exempt part has the aspect ratio. A pixel of rounding is left as it is. */
+export function fitToAspectRatio({ bounds, minimum, aspectRatio, aspectExempt }: Limits): Rectangle {
+  if (aspectRatio === 0) return bounds
+  const height = (bounds.width - aspectExempt.width) / aspectRatio + aspectExempt.height
+  if (Math.abs(height - bounds.height) <= Math.max(1, 1 / aspectRatio)) return bounds
+  if (height >= minimum.height) return { ...bounds, height: Math.round(height) }
+  const width = Math.round((minimum.height - aspectExempt.height) * aspectRatio + aspectExempt.width)
+  return { ...bounds, width, height: minimum.height }
 }
 
 /** The place that a window of those limits takes instead of a wished one. */

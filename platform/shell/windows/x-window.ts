@@ -12,6 +12,7 @@ const fromPager = 2
 const staticGravity = 10
 const allFourValues = 0xf00
 const unmapped = 0
+const offScreen = { x: -20_000, y: -20_000 }
 
 type Property = { type: AtomName; value: string | readonly number[] }
 
@@ -48,6 +49,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.setTitle(settings.title)
     this.setFocusable(settings.isFocusable)
     if (!settings.isFramed) this.#keep('_MOTIF_WM_HINTS', { type: '_MOTIF_WM_HINTS', value: noDecorations })
+    this.#keep('_NET_WM_WINDOW_TYPE', { type: 'ATOM', value: typesOf(settings).map((type) => x.atom(type)) })
     this.setSizeLimits(settings)
     this.setShadow(settings.hasShadow)
     // Appearing takes no focus; a window that wants it asks for it.
@@ -126,11 +128,6 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.tellWindowManager(this.id, '_NET_ACTIVE_WINDOW', [fromPager, 0, 0])
   }
 
-  giveUpFocus(): void {
-    const pointerRoot = 1
-    this.#x.client.SetInputFocus(pointerRoot, pointerRoot, 0)
-  }
-
   minimize(): void {
     const iconic = 3
     this.#x.tellWindowManager(this.id, 'WM_CHANGE_STATE', [iconic])
@@ -139,6 +136,22 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Whether the window manager has a say when the window appears. */
   setManaged(isManaged: boolean): void {
     this.#x.client.ChangeWindowAttributes(this.id, { overrideRedirect: Number(!isManaged) })
+  }
+
+  /**
+   * Chromium maps every window that it makes, a moment later. Until then the window can be hidden from the window manager,
+   * which would list it and make room for it.
+   */
+  async bypassWindowManager(): Promise<void> {
+    // Chromium sets this property together with its request to map the window.
+    const isTooLate = async () => (await this.#x.property(this.id, '_NET_WM_USER_TIME')).length > 0
+    if (await isTooLate()) return
+    this.setManaged(false)
+    this.#x.client.ConfigureWindow(this.id, offScreen)
+    if (!(await isTooLate())) return
+    // The window manager may have got the request, and drops it for an unmanaged window.
+    this.setManaged(true)
+    this.map()
   }
 
   map(): void {
@@ -198,6 +211,16 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     ]).catch(() => []) // The window has just gone.
     if (size && place) this.emit('bounds', { x: place.destX, y: place.destY, width: size.width, height: size.height })
   }
+}
+
+/**
+ * Tiling window managers let a utility window float. Others take the first type, and would neither list nor minimize a
+ * utility window.
+ */
+function typesOf({ level, isInTaskbar, isMinimizable }: WindowSettings): AtomName[] {
+  if (level === 'normal') return ['_NET_WM_WINDOW_TYPE_NORMAL']
+  if (isInTaskbar && isMinimizable) return ['_NET_WM_WINDOW_TYPE_NORMAL', '_NET_WM_WINDOW_TYPE_UTILITY']
+  return ['_NET_WM_WINDOW_TYPE_UTILITY']
 }
 
 function statesOf({ level, isInTaskbar, isModal }: WindowSettings): AtomName[] {

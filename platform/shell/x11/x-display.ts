@@ -7,7 +7,6 @@ const atomNames = [
   'STRING',
   'UTF8_STRING',
   'WM_CHANGE_STATE',
-  'WM_CHANGE_STATE',
   'WM_CLASS',
   'WM_DELETE_WINDOW',
   'WM_HINTS',
@@ -48,11 +47,13 @@ const atomNames = [
   '_NET_WM_WINDOW_TYPE_DESKTOP',
   '_NET_WM_WINDOW_TYPE_DOCK',
   '_NET_WM_WINDOW_TYPE_NORMAL',
+  '_NET_WM_WINDOW_TYPE_UTILITY',
   '_NET_WORKAREA',
   '_XROOTPMAP_ID',
 ] as const
 
 const extensionNames = ['composite', 'fixes', 'randr', 'res', 'shape', 'xinput', 'xtest'] as const
+const usualDpi = 96
 
 export type AtomName = (typeof atomNames)[number]
 type ExtensionName = (typeof extensionNames)[number]
@@ -147,6 +148,13 @@ export class XDisplay {
   async hasCompositor(): Promise<boolean> {
     const selection = this.atom('_NET_WM_CM_S0')
     return (await ask<number>((answer) => this.client.GetSelectionOwner(selection, answer))) !== 0
+  }
+
+  /** The scale of all displays, such as 1.5. The desktop's settings state it as a resolution of text. */
+  async readScale(): Promise<number> {
+    const resources = await this.property(this.root, 'RESOURCE_MANAGER')
+    const dpi = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources.toString('latin1'))?.[1])
+    return dpi > 0 ? dpi / usualDpi : 1
   }
 
   /** Asks the window manager for something about a window. */

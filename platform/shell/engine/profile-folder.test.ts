@@ -1,0 +1,26 @@
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { findChromium } from './find-chromium.mjs'
+import { profileFolder } from './profile-folder.ts'
+
+const ownFolder = /^\/data\/engine$/
+const snapFolder = new RegExp(`^${homedir()}/snap/chromium/common/orvelle-\\w+$`)
+
+test.each([
+  { name: 'chromium', script: 'exec /usr/lib/chromium/chromium', expected: ownFolder },
+  { name: 'google-chrome', script: 'exec /opt/google/chrome/chrome', expected: ownFolder },
+  { name: 'chromium-browser', script: 'exec /snap/bin/chromium "$@"', expected: snapFolder },
+  { name: 'chromium', linkTo: 'snap', expected: snapFolder },
+])('finds $name and gives it a folder that it may write to', ({ name, script = '', linkTo, expected }) => {
+  const bin = mkdtempSync(path.join(tmpdir(), 'orvelle-bin-'))
+  onTestFinished(() => rmSync(bin, { recursive: true }))
+  writeFileSync(path.join(bin, linkTo ?? name), script)
+  if (linkTo) symlinkSync(linkTo, path.join(bin, name))
+
+  const program = findChromium({ PATH: `/missing:${bin}` })!
+  expect(program).toBe(path.join(bin, name))
+  expect(profileFolder(program, '/data')).toMatch(expected)
+  expect(profileFolder(program, '/other')).not.toBe(profileFolder(program, '/data'))
+})

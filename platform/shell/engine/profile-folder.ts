@@ -1,0 +1,31 @@
+import { createHash } from 'node:crypto'
+import { constants, existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { access, mkdir } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import { EngineError } from './engine-error.ts'
+
+const largestScriptBytes = 64 * 1024
+
+/** Where Chromium keeps its data. A snap may not write below ~/.config, so it gets a folder in its own area. */
+export function profileFolder(program: string, userData: string): string {
+  if (!isSnap(program)) return path.join(userData, 'engine')
+  const instance = createHash('sha256').update(userData).digest('hex').slice(0, 12)
+  return path.join(homedir(), 'snap/chromium/common', `orvelle-${instance}`)
+}
+
+/** A snap's command is a link to the program `snap`. Ubuntu's `chromium-browser` is a script that runs that command. */
+function isSnap(program: string): boolean {
+  if (!existsSync(program)) return false
+  if (path.basename(realpathSync(program)) === 'snap') return true
+  return statSync(program).size < largestScriptBytes && readFileSync(program, 'utf8').includes('/snap/bin/chromium')
+}
+
+export async function makeWritableFolder(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true })
+    await access(folder, constants.W_OK)
+  } catch (cause) {
+    throw new EngineError(`Chromium can't keep its data, because the folder ${folder} can't be written to.`, { cause })
+  }
+}
