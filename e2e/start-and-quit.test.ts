@@ -1,9 +1,12 @@
 import { spawnSync } from 'node:child_process'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { findFreePort } from '@orvelle/conference/testing/find-free-port.ts'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { Application } from './application.ts'
 import { bundleForPage } from './fixtures/bundle-for-page.ts'
 import { Person } from './fixtures/services/person.ts'
@@ -58,6 +61,25 @@ test('a start prints where the logs and the mails are, each new mail, and failur
     expect.stringMatching(/^A new mail is in http:.*outbox/),
     expect.stringMatching(/\[error\] It broke$/),
   ])
+})
+
+test('with the default settings a start asks for no outside address', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'orvelle-net-log-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const netLog = path.join(folder, 'net-log.json')
+  const application = await Application.start({
+    ...screen,
+    cloudPort: await findFreePort(),
+    args: [`--log-net-log=${netLog}`],
+  })
+  await application.logged(isStarted)
+  await application.logged('nextStage="sign_in"', 1, 'renderer.log')
+  await quit(application)
+  await application.ended
+  const addresses = (await readFile(netLog, 'utf8')).matchAll(/"url":"(?:http|ws)s?:\/\/([^/:"]+)/g)
+  const hosts = new Set([...addresses].map(([, host]) => host!))
+  expect(hosts).toContain('orvelle.localhost')
+  expect([...hosts].filter((host) => !/\.localhost$|^127\.0\.0\.1$/.test(host))).toEqual([])
 })
 
 test('when the main process is killed, nothing of the browser is left a second later', async () => {

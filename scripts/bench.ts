@@ -15,6 +15,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   window: async () => (await import('@orvelle/shell/bench/window.ts')).benchWindow(),
   start: async () => (await import('@orvelle/shell/bench/start.ts')).benchStart(),
   application: async () => (await import('@orvelle/e2e/bench/application-start.ts')).benchApplicationStart(),
+  idle: async () => (await import('@orvelle/e2e/bench/idle.ts')).benchIdle(),
   rpc: async () => (await import('@orvelle/e2e/bench/rpc.ts')).benchRpc(),
   conference: async () => (await import('@orvelle/e2e/bench/conference.ts')).benchConference(),
   session: async () => (await import('@orvelle/e2e/bench/session.ts')).benchSession(),

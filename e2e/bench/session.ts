@@ -1,14 +1,12 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
-import { sumBy } from 'es-toolkit'
-import type { Member } from '../fixtures/meeting/member.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
 import { clickRoom } from './join.ts'
 import { benchPeerMessages } from './peer-messages.ts'
+import { resourcesOf } from './resources.ts'
 
 const sessionCount = 10
 /** The browser ends the processes of closed windows in this time. */
@@ -33,7 +31,7 @@ export async function benchSession(): Promise<Figure[]> {
       bare.push(await window.evaluate(() => media.timeBareCall('audio')))
       await bob.leave()
       await sleep(settleMs)
-      uses.push(resourcesOf(bob))
+      uses.push(resourcesOf(bob.application.processes()))
     }
     await bob.join(room)
     const [second, last] = [uses[1]!, uses.at(-1)!]
@@ -47,28 +45,6 @@ export async function benchSession(): Promise<Figure[]> {
   } finally {
     await office.close()
     await rm(folder, { recursive: true })
-  }
-}
-
-/** Of all processes of the instance. Shared memory is counted once. */
-function resourcesOf({ application }: Member) {
-  const uses = application.processes().flatMap((line) => {
-    const folder = `/proc/${Number.parseInt(line)}`
-    try {
-      return {
-        memoryKb: Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`${folder}/smaps_rollup`, 'utf8'))?.[1]),
-        threads: readdirSync(`${folder}/task`).length,
-        descriptors: readdirSync(`${folder}/fd`).length,
-      }
-    } catch (error) {
-      if (['ENOENT', 'ESRCH'].includes((error as NodeJS.ErrnoException).code!)) return [] // It has just ended.
-      throw error
-    }
-  })
-  return {
-    memoryMb: sumBy(uses, ({ memoryKb }) => memoryKb) / 1024,
-    threads: sumBy(uses, ({ threads }) => threads),
-    descriptors: sumBy(uses, ({ descriptors }) => descriptors),
   }
 }
 

@@ -2,6 +2,7 @@ import { mainClient } from '@orvelle/lib-ipc/contracts/main.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { isQuitting } from '../is-quitting.ts'
 
 const logger = rootLogger.namespace('main-renderer-watch')
 const checkIntervalMs = 5000
@@ -22,6 +23,7 @@ export class MainRendererWatch {
       this.#client ??= mainClient()
       await this.#client.healthCheck()
     } catch {
+      if (isQuitting()) return // The quit has closed its window.
       logger.error('Main renderer is unresponsive')
       if (!this.#isReported) reportMessage('MAIN_RENDRER_UNRESPONSIVE: Main renderer is unresponsive')
       this.#isReported = true

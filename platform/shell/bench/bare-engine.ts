@@ -7,11 +7,11 @@ import { findChromium } from '../engine/find-chromium.mjs'
 
 /** Chromium as it comes, with a profile of its own. */
 export class BareEngine {
-  readonly #folder = mkdtempSync(path.join(tmpdir(), 'bare-engine-'))
+  readonly folder = mkdtempSync(path.join(tmpdir(), 'bare-engine-'))
   #process: ChildProcess | undefined
 
   start(args: readonly string[], stdio: StdioOptions = 'ignore'): ChildProcess {
-    const always = [`--user-data-dir=${this.#folder}`, '--no-first-run']
+    const always = [`--user-data-dir=${this.folder}`, '--no-first-run']
     const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
     this.#process = spawn(findChromium()!, [...always, ...sandbox, ...args], { stdio })
     return this.#process
@@ -24,6 +24,6 @@ export class BareEngine {
   }
 
   remove(): void {
-    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 5 })
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }

@@ -1,5 +1,5 @@
-/** Chromium refuses this port, so a request to it ends before it reaches the network. */
-const nowhere = 'http://127.0.0.1:1'
+/** A name that passes no proxy, and that the resolver rule below refuses. */
+const nowhere = 'nowhere.localhost'
 
 /** Chromium's own services would call their servers: each is switched off, or has no switch and is led nowhere. */
 const noCallsHome = [
@@ -7,9 +7,9 @@ const noCallsHome = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-features=NetworkTimeServiceQuerying,OptimizationHints,AutofillServerCommunication',
-  `--component-updater=url-source=${nowhere}`,
-  `--gaia-url=${nowhere}`,
-  `--gcm-checkin-url=${nowhere}`,
+  `--component-updater=url-source=http://${nowhere}`,
+  `--gaia-url=http://${nowhere}`,
+  `--gcm-checkin-url=http://${nowhere}`,
 ]
 
 /** What the engine is started with, beside what the application itself asks for. */
@@ -17,7 +17,7 @@ export function engineSwitches({ folder, port, isRoot }: { folder: string; port:
   return [
     `--user-data-dir=${folder}`,
     // Pages keep their origin, and with it their storage, whatever port this instance got.
-    `--host-resolver-rules=MAP orvelle.localhost 127.0.0.1:${port}`,
+    `--host-resolver-rules=MAP orvelle.localhost 127.0.0.1:${port}, MAP ${nowhere} ~NOTFOUND`,
     '--remote-debugging-pipe',
     '--ozone-platform=x11', // Also on Wayland: the shell places and dresses its windows over X11.
     '--no-startup-window',

@@ -15,6 +15,7 @@ export class Screen extends EventEmitter<{
 }> {
   #x: XDisplay | undefined
   #displays: Display[] = []
+  #lastReading = 0
   #pointer: Point = { x: 0, y: 0 }
 
   async connect(x: XDisplay): Promise<void> {
@@ -63,8 +64,10 @@ export class Screen extends EventEmitter<{
   }
 
   async #readDisplays(x: XDisplay): Promise<void> {
-    const before = this.#displays
+    const reading = ++this.#lastReading
     const now = await readDisplays(x)
+    const before = this.#displays
+    if (reading !== this.#lastReading && before.length > 0) return // One change brings several notices.
     if (now.length === 0) return // Between two settings of the displays there can be none.
     this.#displays = now
     if (before.length === 0) return
