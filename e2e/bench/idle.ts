@@ -19,6 +19,7 @@ export async function benchIdle(): Promise<Figure[]> {
     const { application: first } = await office.signedIn('Ann')
     // The measured run has no debugger attached, which would cost time and memory.
     await first.kill('SIGTERM')
+    await office.cloud.kill() // The application starts its own, as it does for a user.
     const { display, folder } = first
     const { cloudPort, conferencePort, servicesFolder } = office
     const env = { ORVELLE_LOCAL_SERVICES_FOLDER: servicesFolder }

@@ -84,7 +84,10 @@ interface X11Client {
     y: number,
     callback: X11Callback<{ child: number; destX: number; destY: number }>,
   ): void
-  QueryPointer(window: number, callback: X11Callback<{ rootX: number; rootY: number; keyMask: number; [field: string]: number }>): void
+  QueryPointer(
+    window: number,
+    callback: X11Callback<{ rootX: number; rootY: number; keyMask: number; [field: string]: number }>,
+  ): void
   MapWindow(window: number): void
   UnmapWindow(window: number): void
   RaiseWindow(window: number): void

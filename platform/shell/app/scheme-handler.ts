@@ -18,7 +18,15 @@ export function setSchemeHandler(scheme: string, command: readonly string[] | un
   if (!command) return
   const applications = path.join(process.env.XDG_DATA_HOME || path.join(homedir(), '.local/share'), 'applications')
   const quoted = command.map((word) => `"${word.replace(/["`$\\]/g, '\\$&')}"`).join(' ')
-  const entry = ['[Desktop Entry]', 'Type=Application', 'Name=Orvelle', `Icon=${icon}`, `Exec=${quoted} %u`, `MimeType=${[...mimeTypes].join(';')};`, 'StartupWMClass=Orvelle']
+  const entry = [
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=Orvelle',
+    `Icon=${icon}`,
+    `Exec=${quoted} %u`,
+    `MimeType=${[...mimeTypes].join(';')};`,
+    'StartupWMClass=Orvelle',
+  ]
   writeIfNew(path.join(applications, entryName), () => `${entry.join('\n')}\n`)
 }
 

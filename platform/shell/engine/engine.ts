@@ -80,17 +80,13 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
 
   static async start({ program, folder, port, switches }: StartOptions): Promise<Engine> {
     const isRoot = process.getuid?.() === 0
-    const child = spawn(
-      program,
-      [...engineSwitches({ folder, port, isRoot }), ...switches],
-      {
-        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-        // An interrupt at the terminal is for the application, which needs its pages to quit. Chromium ends with the pipe.
-        detached: true,
-        // Otherwise the user's menu would list the window makers.
-        env: { ...process.env, XDG_DATA_HOME: path.join(folder, 'xdg') },
-      },
-    )
+    const child = spawn(program, [...engineSwitches({ folder, port, isRoot }), ...switches], {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // An interrupt at the terminal is for the application, which needs its pages to quit. Chromium ends with the pipe.
+      detached: true,
+      // Otherwise the user's menu would list the window makers.
+      env: { ...process.env, XDG_DATA_HOME: path.join(folder, 'xdg') },
+    })
     await once(child, 'spawn').catch((cause: unknown) => {
       throw new EngineError(`Chromium can't be started as ${program}.`, { cause })
     })
@@ -106,7 +102,10 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
       if (error instanceof EngineError) throw error
       await Promise.race([closed, sleep(lastOutputMs)])
       const { exitCode } = child
-      throw engine.failure(exitCode === null ? 'failed at its start' : `ended at its start with code ${exitCode}`, error)
+      throw engine.failure(
+        exitCode === null ? 'failed at its start' : `ended at its start with code ${exitCode}`,
+        error,
+      )
     }
     return engine
   }

@@ -21,7 +21,9 @@ export const powerSaveBlocker = {
 
 /** Xwayland lacks the extension; a blocker has no effect there. */
 export async function connectPowerSaveBlocker({ client }: XDisplay): Promise<void> {
-  const screenSaver = await ask<{ Suspend(isOn: boolean): void }>((answer) => client.require('screen-saver', answer)).catch(() => undefined)
+  const screenSaver = await ask<{ Suspend(isOn: boolean): void }>((answer) =>
+    client.require('screen-saver', answer),
+  ).catch(() => undefined)
   if (!screenSaver) return
   suspend = (isOn) => screenSaver.Suspend(isOn)
   if (running.size) suspend(true)
