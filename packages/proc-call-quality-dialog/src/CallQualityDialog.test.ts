@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import ExternalLink from '@orvelle/lib-components/ExternalLink.vue'
 import type { CallQualityLevel } from '@orvelle/lib-ipc/contracts/types/call-quality.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import { enableAutoUnmount, mount } from '@vue/test-utils'
@@ -43,7 +44,7 @@ test('keeps an early rating, links the help articles, and falls back at an empty
   rate(['bad', 'excellent', 'good'], true)
   await vi.advanceTimersByTimeAsync(5000)
   expect(dialog.text()).toContain('Your Orvelle connection quality is bad - here are the details:')
-  expect(dialog.findAll('a').map((link) => [link.text(), link.attributes('href')])).toEqual([
+  expect(dialog.findAllComponents(ExternalLink).map((link) => [link.text(), link.props('href')])).toEqual([
     ['Learn how you can improve it.', '/network'],
     ['Learn how you can optimize it even further.', '/cpu'],
     ['Learn more.', '/bridge'],

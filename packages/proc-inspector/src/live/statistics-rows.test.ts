@@ -6,7 +6,7 @@ test('makes a row for each member and each source, and marks a missing round tri
     connectionQuality: 90,
     jvbRTT: 0,
     bridgeCount: 1,
-    bandwidth: { total: 3, download: 1, upload: 2 },
+    bandwidth: { total: 3, download: NaN, upload: 2 },
     bitrate: { download: 30, upload: 40 },
     packetLoss: { total: 5, download: 5, upload: 0 },
     transport: [],
@@ -14,8 +14,8 @@ test('makes a row for each member and each source, and marks a missing round tri
   }
   expect(statisticsRows(local, { bob: { connectionQuality: 70 } })).toEqual({
     connections: [
-      ['me', 90, 0, 1, '1 / 2', '30 / 40', 5],
-      ['bob', 70, 'MISS', 'N/A', 'N/A', '', undefined],
+      ['me', 90, 0, 1, ' / 2', '30 / 40', 5],
+      ['bob', 70, 'MISS', 'N/A', 'N/A', undefined, undefined],
     ],
     transports: [],
     framerates: [

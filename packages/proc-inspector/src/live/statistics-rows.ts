@@ -5,7 +5,7 @@ export function statisticsRows(local: LocalConferenceStatistics, remote: Record<
   const { bridgeCount, bandwidth, transport = [], framerate = {} } = local
   return {
     connections: [
-      connectionRow('me', local, [bridgeCount, downAndUp(bandwidth)]),
+      connectionRow('me', local, [shown(bridgeCount), downAndUp(bandwidth)]),
       ...Object.entries(remote).map(([id, sample]) => connectionRow(id, sample, ['N/A', 'N/A'])),
     ],
     transports: transport.map(({ type, p2p, rtt, ip, localCandidateType, remoteCandidateType }) => {
@@ -22,7 +22,8 @@ function connectionRow(who: string, sample: ConferenceStatistics, localOnly: (st
   return [who, connectionQuality, jvbRTT ?? 'MISS', ...localOnly, downAndUp(bitrate), packetLoss?.total]
 }
 
-/** The first samples of a conference lack these figures. */
-function downAndUp({ download, upload }: { download?: number; upload?: number } = {}): string {
-  return download === undefined && upload === undefined ? '' : `${download ?? ''} / ${upload ?? ''}`
-}
+/** The client library leaves out a figure that it hasn't measured, or gives NaN. */
+const shown = (figure?: number) => (Number.isFinite(figure) ? figure : '')
+
+const downAndUp = (rates?: { download: number; upload: number }) =>
+  rates && `${shown(rates.download)} / ${shown(rates.upload)}`
