@@ -133,7 +133,11 @@ test("the inspector's settings reach the other processes, and it comes back as i
   await expect.poll(() => stored(inspector, 'orvelle:inspector'), patience).toContain('{"x":1000,"y":700}')
 
   await button(inspector.getByRole('form', { name: 'Open WebRTC Debugger' }), 'Submit').click()
-  const addresses = () => inspector.context().pages().map((page) => page.url())
+  const addresses = () =>
+    inspector
+      .context()
+      .pages()
+      .map((page) => page.url())
   await expect.poll(addresses, patience).toContain('chrome://webrtc-internals/')
 
   await inspector.getByLabel('Version').fill('1.2.3')

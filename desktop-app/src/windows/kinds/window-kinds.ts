@@ -218,8 +218,8 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
   inspector: {
     page: 'inspector',
     options: ['bounds', 'zoom'],
-    settings: () => ({ title: 'Orvelle Inspector', frame: false, acceptFirstMouse: true }),
-    afterLoad: [zoomed],
+    settings: () => ({ title: 'Orvelle Inspector', show: false, frame: false, acceptFirstMouse: true }),
+    afterLoad: [zoomed, shown],
   },
   'sharing-notification': {
     page: 'sharing-notification',
