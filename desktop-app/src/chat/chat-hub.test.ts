@@ -1,0 +1,50 @@
+import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import { ipcMain } from '@orvelle/shell/electron.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { registerChatHub } from './chat-hub.ts'
+import type { ChatWindow } from './chat-window.ts'
+
+vi.mock('../windows/registered-page.ts', () => ({ registeredPage: () => undefined }))
+
+function setUp() {
+  const page = { send: vi.fn() }
+  const batches = { add: vi.fn(), isSubscribed: vi.fn(() => false) }
+  const chat = { batches, browserWindow: { webContents: page } as object | undefined, endSession: vi.fn() }
+  const unregister = registerChatHub(chat as unknown as ChatWindow)
+  onTestFinished(unregister)
+  return { page, batches, chat, unregister }
+}
+
+const ask = (channel: string, payload?: unknown): unknown =>
+  Reflect.apply(ipcMain.handlerOf(channel)!, undefined, [{}, payload])
+
+test('a record of another session is refused until the session ends', () => {
+  const { batches } = setUp()
+  const route = (record: Partial<RoutedChatRecord>) => ask('route-chat-message-to-window', record)
+  ipcMain.emit('session-id-ready', {}, 'now')
+  expect([{}, { sessionId: 'now' }, { sessionId: 'old' }].map(route)).toEqual([true, true, false])
+  expect(batches.add).toHaveBeenCalledTimes(2)
+  ipcMain.emit('session-ended', {})
+  expect(route({ sessionId: 'old' })).toBe(true)
+})
+
+test('an injected message needs a page that listens', () => {
+  const { page, batches, chat } = setUp()
+  const inject = () => ask('inject-chat-message', { senderName: 'Bot', message: 'hi', attachments: [{}] })
+  expect(inject()).toEqual({ success: false, error: 'Chat window is still loading. Please try again.' })
+  batches.isSubscribed.mockReturnValue(true)
+  expect(inject()).toMatchObject({ success: true })
+  expect(page.send.mock.calls).toMatchObject([
+    ['chat-message-injected', { text: 'hi', attachments: [{ name: 'attachment', type: 'application/octet-stream' }] }],
+  ])
+  chat.browserWindow = undefined
+  expect(inject()).toEqual({ success: false, error: 'No chat window found. Please open the chat window first.' })
+  expect(ask('toggle-chat-window')).toEqual({ visible: false, error: 'No chat window' })
+})
+
+test('without a background process nothing counts as sent, and after unregistering nothing is handled', () => {
+  const { unregister } = setUp()
+  expect(['send-file-transfer-data', 'edit-chat-message'].map((channel) => ask(channel, {}))).toEqual([false, false])
+  unregister()
+  expect([ipcMain.handlerOf('edit-chat-message'), ipcMain.listenerCount('chat-page-subscribed')]).toEqual([undefined, 0])
+})
