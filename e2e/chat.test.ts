@@ -97,7 +97,7 @@ test('a search finds messages by text and sender, and marks them', async () => {
   await bob.page.getByLabel('Toggle case-sensitive search').click()
   await bob.page.getByText('No messages found matching "MORNING"').waitFor()
   await bob.page.getByLabel('Toggle regex search').click()
-  await bob.page.getByLabel('Search messages').fill('^(Ann|one)|plan$')
+  await bob.page.getByLabel('Search messages').fill('^(Ann|Good)|two$')
   await expect.poll(() => bob.page.locator('.search-side-panel-result-match-type').allTextContents()).toContain('both')
   await input.press('Escape')
   await expect.poll(() => bob.page.locator('mark').count()).toBe(0)

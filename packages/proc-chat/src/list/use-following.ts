@@ -68,6 +68,7 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
     if (index < 0) return
     const startBefore = range.start.value
     range.drawAround(index)
+    isFollowing.value = false
     settle(() => (isFollowing.value = isAtEnd()))
     await nextTick()
     const item = container.value?.querySelectorAll('.message-item')[index - range.start.value]
