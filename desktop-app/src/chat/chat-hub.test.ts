@@ -46,5 +46,8 @@ test('without a background process nothing counts as sent, and after unregisteri
   const { unregister } = setUp()
   expect(['send-file-transfer-data', 'edit-chat-message'].map((channel) => ask(channel, {}))).toEqual([false, false])
   unregister()
-  expect([ipcMain.handlerOf('edit-chat-message'), ipcMain.listenerCount('chat-page-subscribed')]).toEqual([undefined, 0])
+  expect([ipcMain.handlerOf('edit-chat-message'), ipcMain.listenerCount('chat-page-subscribed')]).toEqual([
+    undefined,
+    0,
+  ])
 })
