@@ -12,8 +12,17 @@ const measuredMs = 60_000
 
 /** A signed-in user's open Main Menu with all its processes and both local services, against one bare window. */
 export async function benchIdle(): Promise<Figure[]> {
+  // One after the other: side by side they would share Chromium's code, and each be charged with a part of it.
+  const ours = await measureApplication()
+  const baseline = await measureBareWindow()
+  return [
+    figure('idle CPU', ours.cpuPercent, '%', baseline.cpuPercent),
+    figure('idle memory', ours.memoryMb, 'MB', baseline.memoryMb),
+  ]
+}
+
+async function measureApplication() {
   const office = await launchOffice({ hasConference: true })
-  const bare = new BareEngine()
   let application: Application | undefined
   try {
     const { application: first } = await office.signedIn('Ann')
@@ -24,24 +33,27 @@ export async function benchIdle(): Promise<Figure[]> {
     const { cloudPort, conferencePort, servicesFolder } = office
     const env = { ORVELLE_LOCAL_SERVICES_FOLDER: servicesFolder }
     application = await Application.launch({ display, folder, cloudPort, conferencePort, env, isQuiet: true })
-    bare.start(['--app=data:text/html,Idle'])
-    await sleep(settleMs)
-
-    const [ours, baseline] = await Promise.all([measure(path.dirname(folder)), measure(bare.folder)])
-    await bare.stop()
-    return [
-      figure('idle CPU', ours.cpuPercent, '%', baseline.cpuPercent),
-      figure('idle memory', ours.memoryMb, 'MB', baseline.memoryMb),
-    ]
+    return await measure(path.dirname(folder))
   } finally {
     await application?.kill('SIGTERM')
     await office.close()
+  }
+}
+
+async function measureBareWindow() {
+  const bare = new BareEngine()
+  bare.start(['--app=data:text/html,Idle'])
+  try {
+    return await measure(bare.folder)
+  } finally {
+    await bare.stop()
     bare.remove()
   }
 }
 
 /** Of the processes that name the folder in their command line. */
 async function measure(folder: string) {
+  await sleep(settleMs)
   const processes = findProcesses(folder)
   const before = resourcesOf(processes)
   await sleep(measuredMs)

@@ -161,9 +161,7 @@ test('the ratio of a window holds while the user resizes it, but for the exempt 
   await shown()
   await hands.drag([799, 300], [899, 300])
   await expect.poll(() => window.getBounds().width).toBeGreaterThan(500)
-  await expect
-    .poll(() => Math.abs((window.getBounds().width - 100) / 2 - window.getBounds().height))
-    .toBeLessThanOrEqual(1)
+  await expect.poll(() => Math.abs((window.getBounds().width - 100) / 2 - window.getBounds().height)).toBeLessThan(2)
   window.destroy()
 })
 

@@ -1,6 +1,5 @@
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds, Point, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
-import { platform } from '@orvelle/lib-ipc/helpers/platform.ts'
 
 /** Sizes are in the display's pixels, already scaled. */
 export interface PlacementRules {
@@ -52,10 +51,9 @@ export class WindowPlacement {
     return this.#placed(size, { x: bounds.x - workArea.x, y: bounds.y - workArea.y })
   }
 
-  /** What the shell must hold while the user resizes. Only macOS can leave a frame out of the ratio. */
-  getAspect({ width, height }: Size): { aspectRatio: number; aspectExemptSize: Size } {
-    if (platform.isMacOS()) return { aspectRatio: this.#rules.aspectRatio, aspectExemptSize: this.#frame }
-    return { aspectRatio: width / height, aspectExemptSize: { width: 0, height: 0 } }
+  /** What the shell must hold while the user resizes. */
+  getAspect(): { aspectRatio: number; aspectExemptSize: Size } {
+    return { aspectRatio: this.#rules.aspectRatio, aspectExemptSize: this.#frame }
   }
 
   getMinSize(): Size {

@@ -41,11 +41,11 @@ export function sizeHints(limits: Limits): number[] {
   ]
 }
 
-/** The bounds at which all but the exempt part has the aspect ratio. A pixel of rounding is left as it is. */
+/** The bounds at which all but the exempt part has the aspect ratio. A pixel of rounding on each side is left as it is. */
 export function fitToAspectRatio({ bounds, minimum, aspectRatio, aspectExempt }: Limits): Rectangle {
   if (aspectRatio === 0) return bounds
   const height = (bounds.width - aspectExempt.width) / aspectRatio + aspectExempt.height
-  if (Math.abs(height - bounds.height) <= Math.max(1, 1 / aspectRatio)) return bounds
+  if (Math.abs(height - bounds.height) <= 1 + 1 / aspectRatio) return bounds
   if (height >= minimum.height) return { ...bounds, height: Math.round(height) }
   const width = Math.round((minimum.height - aspectExempt.height) * aspectRatio + aspectExempt.width)
   return { ...bounds, width, height: minimum.height }

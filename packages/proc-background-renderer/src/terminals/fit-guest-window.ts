@@ -23,7 +23,7 @@ export async function fitGuestWindow(window: PairWindow, from: Size, to: Size): 
 
   const { bwId } = window.ids
   const { width: minWidth, height: minHeight } = placement.getMinSize()
-  const { aspectRatio, aspectExemptSize } = placement.getAspect(target)
+  const { aspectRatio, aspectExemptSize } = placement.getAspect()
   await windows.setBoundsConstraints(bwId, { minWidth, minHeight })
   // A window that grew past the screen's edge would hide the prompt.
   if (change >= leastChangePx)

@@ -29,6 +29,6 @@ export function terminalWindowOptions(display: Display, terminal: Size, isHost: 
   const placement = terminalPlacement(display, terminal)
   const bounds = placement.getInitialBounds(terminal)
   const { width: minWidth, height: minHeight } = placement.getMinSize()
-  const ofRole = isHost ? { nativeWindowControls: true, runsShell: true } : placement.getAspect(bounds)
+  const ofRole = isHost ? { nativeWindowControls: true, runsShell: true } : placement.getAspect()
   return { bounds, zoom: display.scaleFactor, minWidth, minHeight, ...ofRole }
 }

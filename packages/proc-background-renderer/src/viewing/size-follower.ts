@@ -92,7 +92,7 @@ export class SizeFollower {
     }
     const { bwId } = this.#window.ids
     const { width: minWidth, height: minHeight } = placement.getMinSize()
-    const { aspectRatio, aspectExemptSize } = placement.getAspect(bounds)
+    const { aspectRatio, aspectExemptSize } = placement.getAspect()
     await windows.setBoundsConstraints(bwId, { minWidth, minHeight })
     await windows.setAspectRatio(bwId, aspectRatio, aspectExemptSize)
   }

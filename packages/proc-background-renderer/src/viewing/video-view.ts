@@ -38,7 +38,7 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences }:
     const placement = pairWindowPlacement(display, remoteSize)
     const bounds = placement.getInitialBounds(remoteSize)
     const { width: minWidth, height: minHeight } = placement.getMinSize()
-    const options = { bounds, zoom, minWidth, minHeight, ...placement.getAspect(bounds) }
+    const options = { bounds, zoom, minWidth, minHeight, ...placement.getAspect() }
     const window = await PairWindow.adopt(scope, creation.createWindow('pair-window', options), zoom)
 
     function notify<Channel extends keyof PairWindowNotices>(channel: Channel, payload: PairWindowNotices[Channel]) {
