@@ -214,7 +214,7 @@ test('nothing that a hostile member sends runs, leaves the chat data or stops th
 test('each room has its own history after a restart', async () => {
   const kitchenTexts = await bob.texts()
   const garden = await makeRoom('Garden')
-  await Promise.all([ann.member.leave(), cid.member.leave(), bob.member.leave()])
+  for (const member of members) await member.leave()
   await bob.member.application.logged('Chat session ended')
   await bob.member.join(garden)
   const inGarden = await Chat.of(bob.member, 'Garden')
