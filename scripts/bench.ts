@@ -22,6 +22,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   control: async () => (await import('@orvelle/e2e/bench/control.ts')).benchControl(),
   'weak-link': async () => (await import('@orvelle/e2e/bench/weak-link.ts')).benchWeakLink(),
   chat: async () => (await import('@orvelle/e2e/bench/chat.ts')).benchChat(),
+  logging: async () => (await import('@orvelle/e2e/bench/logging.ts')).benchLogging(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
   menu: async () => (await import('@orvelle/e2e/bench/menu.ts')).benchMenu(),
   terminal: async () => (await import('@orvelle/e2e/bench/terminal.ts')).benchTerminal(),

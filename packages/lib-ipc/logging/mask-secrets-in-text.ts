@@ -11,6 +11,9 @@ const secrets = [
   /(ice-pwd:|\bpwd=\\?["'])[\w+/]+/g,
 ]
 
+/** Most texts have none of the signs that the patterns need. */
+const mayHoldSecret = /[:=]|eyJ|Bearer /
+
 /** Replaces whatever looks like a secret in a text that is about to leave the machine. */
 export const maskSecretsInText = (text: string): string =>
-  secrets.reduce((masked, secret) => masked.replace(secret, '$1[redacted]'), text)
+  mayHoldSecret.test(text) ? secrets.reduce((masked, secret) => masked.replace(secret, '$1[redacted]'), text) : text

@@ -12,7 +12,9 @@ export const commonContext = (): Fields =>
 /** Succeeds in so many of a hundred calls. */
 export const draw = (percentage: number): boolean => Math.random() * 100 < percentage
 
-export const byteLength = (text: string): number => new TextEncoder().encode(text).length
+/** Most events are plain ASCII, which needs no encoding to be measured. */
+export const byteLength = (text: string): number =>
+  /[^ -~]/.test(text) ? new TextEncoder().encode(text).length : text.length
 
 export function absoluteUrl(address: string | URL): string {
   try {

@@ -68,6 +68,8 @@ interface MonitoringContext {
 
 /** A page monitor that runs beside this client links the events to its own views. */
 function monitoringContext(date: number): MonitoringContext | undefined {
+  // Reading the cookies can mean a round trip to the browser process, which is too much for every log.
+  if (!readGlobal('TV_RUM') && !readGlobal('TV_RUM_SYNTHETICS')) return undefined
   const monitor = readGlobal(syntheticsInjectsMonitoring() ? 'TV_RUM_SYNTHETICS' : 'TV_RUM') as
     { getInternalContext?: (startTime: number) => MonitoringContext | undefined } | undefined
   return monitor?.getInternalContext?.(date - performance.timeOrigin)

@@ -1,5 +1,5 @@
 import { buildTag, withoutCommas } from '../config/tags.ts'
-import { buildRawError, handlingStack, noStack } from '../core/raw-error.ts'
+import { buildRawError, noStack } from '../core/raw-error.ts'
 import type { Runtime } from '../core/runtime.ts'
 import { type Fields, merge, sanitizeFields } from '../core/sanitize.ts'
 import { ContextHolder, contextKinds } from './context-holder.ts'
@@ -54,10 +54,13 @@ export class IntakeLogger {
         sanitizeFields(context),
       )
       if (this.#handler === 'console') return this.#runtime.console[consoleMethodOf(status)](message, messageContext)
+      const call = new Error('log')
       this.#collect({
         rawLogsEvent: { date: Date.now(), message: String(message), status, origin: 'logger' },
         messageContext,
-        domainContext: { handlingStack: handlingStack('log') },
+        domainContext: {
+// The engine formats a stack when it is first read, and that costs more than the rest of the log.
+get handlingStack() { return call.stack } },
         tvtags: this.getTags(),
       })
     })
