@@ -6,7 +6,7 @@ import type { Store } from '../store/store.ts'
 import { collectionOf } from './name.ts'
 import { type Data, toData, toFields } from './plain.ts'
 import type { Fields, Value } from './value.ts'
-import { applyWrite, checkExpectation, type Write } from './write.ts'
+import { applyWrite, checkExpectation, checkSize, type Write } from './write.ts'
 
 interface Content {
   fields: Fields
@@ -144,6 +144,7 @@ export class Documents {
       }
       const change = this.#change(path, before, fields && { fields }, time)
       writer.check(change)
+      if (fields) checkSize(fields) // only now, for the size tells of what is stored
       if (!mayRead) checkExpectation(write, before?.updateTime)
       staged.set(path, { ...change, before: first ? first.before : before })
       return { updateTime: time, ...(results.length && { transformResults: results }) }

@@ -17,6 +17,12 @@ export type Fields = Record<string, Value>
 
 const timeForm = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d{1,9})?Z$/
 
+/** The SDK throws on a time outside these years. */
+function isTime(text: string): boolean {
+  const year = new Date(text).getUTCFullYear()
+  return timeForm.test(text) && year >= 1 && year <= 9999
+}
+
 /** What each kind may hold. Anything else would stop the clients of everybody who reads it. */
 const simpleKinds = new Map<string, (content: unknown) => boolean>([
   ['nullValue', (content) => content === null || content === 'NULL_VALUE'],
@@ -26,10 +32,7 @@ const simpleKinds = new Map<string, (content: unknown) => boolean>([
     'doubleValue',
     (content) => typeof content === 'number' || ['NaN', 'Infinity', '-Infinity', '-0'].some((name) => name === content),
   ],
-  [
-    'timestampValue',
-    (content) => typeof content === 'string' && timeForm.test(content) && !Number.isNaN(Date.parse(content)),
-  ],
+  ['timestampValue', (content) => typeof content === 'string' && isTime(content)],
   ['stringValue', (content) => typeof content === 'string'],
 ])
 

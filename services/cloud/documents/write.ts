@@ -85,7 +85,10 @@ export function applyWrite(write: Write, before: Fields | undefined, time: strin
     fields = withField(fields, transform.path, { arrayValue: { values } })
     return { nullValue: null }
   })
+  return [fields, results]
+}
+
+export function checkSize(fields: Fields): void {
   if (JSON.stringify(fields).length > largestDocument)
     throw new RequestError('INVALID_ARGUMENT', 'The document is too large')
-  return [fields, results]
 }

@@ -56,6 +56,18 @@ test.each<object>([
   expect(await commit(port, { update: { name: `${root}/users/${ann.uid}`, fields } }, ann)).toBeGreaterThanOrEqual(400)
 })
 
+test.each([
+  ['0000-01-01T00:00:00Z', 400],
+  ['9999-12-31T23:59:59Z', 200],
+  ['9999-12-31T24:00:00Z', 400],
+])('a room takes only a time that its members can read: %s gets %i', async (timestampValue, status) => {
+  const { people, port } = await startTestCloud()
+  const [ann] = (await people('Ann')) as [Person]
+  const { id } = await makeRoom([ann])
+  const update = { name: `${root}/orvelles/${id}`, fields: { lastUpdated: { timestampValue } } }
+  expect(await commit(port, { update, updateMask: { fieldPaths: ['lastUpdated'] } }, ann)).toBe(status)
+})
+
 test('a refused write does not tell whether the document exists, and a huge one is not worked out', async () => {
   const { people, port } = await startTestCloud()
   const [ann, eve] = (await people('Ann', 'Eve')) as [Person, Person]
@@ -63,7 +75,10 @@ test('a refused write does not tell whether the document exists, and a huge one 
   await ann.call('getVideoServerConfig2', { 'orvelle-id': id })
   const answers = new Set<number>()
   for (const name of [`${root}/session-resources/${id}`, `${root}/session-resources/none`]) {
-    for (const write of [{ verify: name }, { delete: name }, { update: { name }, updateMask: { fieldPaths: [] } }]) {
+    const empty = { update: { name }, updateMask: { fieldPaths: [] } }
+    const fields = { filler: { stringValue: 'x'.repeat(199_950) } } // too large only together with what is stored
+    const filling = { update: { name, fields }, updateMask: { fieldPaths: ['filler'] } }
+    for (const write of [{ verify: name }, { delete: name }, empty, filling]) {
       for (const writer of [undefined, eve]) {
         for (const exists of [true, false])
           answers.add(await commit(port, { ...write, currentDocument: { exists } }, writer))
