@@ -94,9 +94,11 @@ export class Accounts extends EventEmitter<{ 'password-changed': [uid: string] }
     return account
   }
 
-  /** Also ends every sign-in that was made with the old password. */
-  async changePassword(uid: string, password: string): Promise<void> {
-    this.#change(uid, { password: await hashNew(password), signInsSince: Date.now() })
+  /** Also ends every sign-in that was made with the old password. Of two changes at once only the first counts. */
+  async changePassword({ uid, signInsSince }: Account, password: string): Promise<void> {
+    const hash = await hashNew(password)
+    if (this.get(uid)?.signInsSince !== signInsSince) throw new RequestError('INVALID_ARGUMENT', 'EXPIRED_OOB_CODE')
+    this.#change(uid, { password: hash, signInsSince: Date.now() })
     this.emit('password-changed', uid)
   }
 

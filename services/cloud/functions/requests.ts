@@ -57,12 +57,14 @@ export class FunctionRequests {
       return loginMethodOf(accounts.lookUp(query.get('email') ?? '', address), origin)
     const run = Object.hasOwn(signedInFunctions, name) ? signedInFunctions[name] : undefined
     if (!run) throw new RequestError('NOT_FOUND', `There is no function ${name}`)
-    const caller = this.#signIns.identify(/^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1])
+    const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1]
+    const caller = this.#signIns.identify(token)
     if (!caller) throw new RequestError('UNAUTHENTICATED', 'Sign in first')
     if (!caller.isVerified && run !== discard) throw new RequestError('PERMISSION_DENIED', 'Verify your address first')
     const { uid } = caller
     limits.take('changes', { uid, address })
     const body = await readJson(request, run === discard ? largestUpload : largestBody)
+    this.#signIns.identify(token) // the body may have been held back until after a new password
     return run({ uid, address, query, body }, this.#cloud)
   }
 }

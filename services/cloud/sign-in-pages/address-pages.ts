@@ -60,7 +60,7 @@ export class AddressPages {
     const account = this.#tools.links.openPasswordReset(code)
     if (!account) return sendOver(response)
     try {
-      await this.#tools.accounts.changePassword(account.uid, password)
+      await this.#tools.accounts.changePassword(account, password)
     } catch (error) {
       this.#askPassword(response, code, faultText(error))
       return
