@@ -39,7 +39,14 @@ export function drawPresenceView(
     const users = [...facts.presentIn(id)].filter((other) => other !== uid).map((other) => facts.profileOf(other))
     return users.length ? [[id, { users: users.map(faceOf) }] as const] : []
   })
-  return { friends, activeOrvelles: Object.fromEntries(active), calls: facts.callsOf(uid) }
+  const { incoming, outgoing } = facts.callsOf(uid)
+  const calls = { incoming: incoming.map((entry) => withTrueAddress(entry, facts)), outgoing }
+  return { friends, activeOrvelles: Object.fromEntries(active), calls }
+}
+
+/** The caller wrote the record and could name anybody's address in it. */
+function withTrueAddress({ call, ...entry }: CallEntry, facts: PresenceFacts): CallEntry {
+  return { ...entry, call: { ...call, caller: { ...call.caller, email: facts.emailOf(call.createdBy) } } }
 }
 
 function drawFriend(uid: string, other: string, facts: PresenceFacts) {

@@ -197,7 +197,7 @@ test('a stranger who knows every id gets nothing and changes nothing', async () 
 })
 
 test('members keep to their own part of what they share', async () => {
-  const { people } = await startTestCloud()
+  const { people, cloud } = await startTestCloud()
   const [ann, bob] = (await people('Ann', 'Bob')) as [Person, Person]
   const { id } = await makeRoom([ann, bob])
   const room = doc(bob.documents, 'orvelles', id)
@@ -215,11 +215,15 @@ test('members keep to their own part of what they share', async () => {
   const openCallRoom = (id: string) => setDoc(doc(bob.documents, 'orvelles', id), callRoom(id))
   await openCallRoom(newRoom)
   await expect(openCallRoom(`av-${id}`)).rejects.toThrow()
-  const call = { createdBy: bob.uid, caller: { uid: bob.uid }, status: 'pending', ...times, orvelle: callRoom(newRoom) }
+  const caller = { uid: bob.uid, email: 'boss@example.com' }
+  const call = { createdBy: bob.uid, caller, status: 'pending', ...times, orvelle: callRoom(newRoom) }
   const placed = await addDoc(collection(bob.documents, 'calls2'), {
     ...call,
     users: { [ann.uid]: { status: 'pending' } },
   })
+  await expect
+    .poll(() => cloud.documents.get(`user-presence/${ann.uid}`)?.data.calls)
+    .toMatchObject({ incoming: [{ call: { caller: { email: bob.email } } }] })
   await expect(updateDoc(placed, { modifiedAt: { toString: 1 } })).rejects.toThrow()
   await set(ref(ann.realtime, `orvelle-sessions/${id}/active/a1`), { uid: ann.uid })
   await expect(remove(ref(bob.realtime, `orvelle-sessions/${id}/active/a1`))).rejects.toThrow()
