@@ -10,8 +10,9 @@ const contracts = modules
   .filter((exported): exported is ServiceDescriptor => Object.hasOwn(Object(exported), 'channel'))
 
 test('every service has a channel of its own', () => {
-  const channels = new Set(contracts.map(({ channel }) => channel))
-  expect(channels.size).toBe(37) // proxied sockets have one each, named when they open
+  const channels = contracts.map(({ channel }) => channel)
+  expect(channels).toContain('session-api')
+  expect(channels.filter((channel, index) => channels.indexOf(channel) !== index)).toEqual([])
 })
 
 /** Never called: the compiler is what is tested here. */

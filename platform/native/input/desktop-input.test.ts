@@ -69,7 +69,7 @@ test('input for a covered window brings it to the front, and the pointer returns
   const presses = [1, 5, 4, 4].map((button) => `button ${button} at 20,30`)
   await vi.waitFor(() => expect(target.heard).toEqual(presses), patient)
   expect(cover.heard).toEqual([])
-  expect(await pointer()).toMatchObject({ rootX: 900, rootY: 700, keyMask: 0 })
+  await vi.waitFor(async () => expect(await pointer()).toMatchObject({ rootX: 900, rootY: 700, keyMask: 0 }), patient)
 })
 
 test('a double click stays in its place while a slow window manager holds the pointer frozen', async () => {
@@ -98,10 +98,12 @@ test("nothing goes to another program's pop-up, off the screen, or to the window
   expect(await pointer()).toMatchObject({ keyMask: 0 })
 
   expect(await input.pressKey({ window, key: 'a', modifiers: [] })).toBe(true)
+  await vi.waitFor(() => expect(target.heard).toEqual(['key']), patient)
   await menu.grabKeyboard()
   expect(await input.pressKey({ window, key: 'b', modifiers: [] })).toBe(false)
 
-  await vi.waitFor(() => expect(target.heard).toEqual(['key']), patient)
+  await menu.grabKeyboard() // Answered after any key that was sent.
+  expect(target.heard).toEqual(['key'])
   expect(menu.heard).toEqual([])
 }, 20_000)
 
