@@ -8,6 +8,9 @@ const checkedBytes = new Map<string, number>()
 const printedErrors: string[] = []
 let expected: (string | RegExp)[] = []
 
+/** A session's measurements are sent at times of their own, and fail while a test keeps the cloud away. */
+export const lostMetrics = /Failed calling \w+ cloud function/
+
 /** Names errors that the running test provokes, by a part of their first line. Any other logged error fails the test. */
 export function expectErrors(...errors: (string | RegExp)[]): void {
   expected.push(...errors)

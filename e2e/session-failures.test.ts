@@ -3,7 +3,7 @@ import { findProcesses } from './application.ts'
 import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { sharedTeam } from './fixtures/meeting/shared-team.ts'
-import { expectErrors } from './logged-errors.ts'
+import { expectErrors, lostMetrics } from './logged-errors.ts'
 
 /** The client library and the conferences each report a connection that breaks, in many ways. */
 const brokenConnection = [
@@ -108,7 +108,7 @@ test('a lost conference server ends the session', async () => {
 }, 300_000)
 
 test('without the cloud a call goes on and can be left, and who stays is back in the record afterwards', async () => {
-  expectErrors('cleanupOrvelleSession failed')
+  expectErrors('cleanupOrvelleSession failed', lostMetrics)
   await meet()
   signalServer(team.office.cloudPort, 'SIGSTOP')
   try {
