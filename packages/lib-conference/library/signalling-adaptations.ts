@@ -77,10 +77,17 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       replace: 'logger.info(`No participant found for id: ${id}`);',
     },
     {
-      // The direct session with that member ends at the same moment and drops its tasks.
+      // A session that ends at the same moment drops its tasks.
       file: 'modules/xmpp/JingleSessionPC.js',
       find: 'logger.error(`${this} removeRemoteStreamsOnLeave error:`, error);',
-      replace: "logger[this.isP2P ? 'info' : 'error'](`${this} removeRemoteStreamsOnLeave error:`, error);",
+      replace: `logger[this.isP2P || error?.message === 'The queue has been cleared' ? 'info' : 'error'](
+                \`\${this} removeRemoteStreamsOnLeave error:\`, error);`,
+    },
+    {
+      // The last statistics can arrive after the local user's own leave.
+      file: 'modules/statistics/RTPStatsCollector.js',
+      find: 'logger.error(`No participant ID returned by ${track}`);',
+      replace: 'logger.info(`No participant ID returned by ${track}`);',
     },
   ],
   'tracks go with their member, though not every engine reports it': [
