@@ -68,3 +68,14 @@ test('the records of a room never reach the chat of another one', () => {
   vi.advanceTimersByTime(1000)
   expect([old.received, next.received]).toEqual([[], [['from the next room']]])
 })
+
+test('a flush delivers the last records at once, and leaves none for a later page', () => {
+  const batches = new ChatBatches(() => undefined)
+  const { page, received } = chatPage('a')
+  batches.add(record('unheard'))
+  batches.flush()
+  batches.pageSubscribed(page)
+  batches.add(record('last'))
+  batches.flush()
+  expect(received).toEqual([['last']])
+})

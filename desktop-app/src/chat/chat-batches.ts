@@ -43,6 +43,12 @@ export class ChatBatches {
     this.#room = orvelleId
   }
 
+  /** Delivers what waits at once; without a page that listens it is dropped. */
+  flush(): void {
+    if (this.#listeners.size > 0) this.#deliver()
+    this.clear()
+  }
+
   clear(): void {
     clearTimeout(this.#timer)
     this.#timer = undefined

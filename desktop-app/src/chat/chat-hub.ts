@@ -93,9 +93,10 @@ export function registerChatHub(chat: ChatWindow): End {
     },
     'session-id-ready': (sessionId) => (currentSessionId = sessionId),
     'session-ended'() {
-      tell('chat', 'request-chat-session-stats')
       currentSessionId = undefined
+      // The last records go first, since the page saves when it is asked for its statistics.
       chat.endSession()
+      tell('chat', 'request-chat-session-stats')
     },
     'chat-page-subscribed'() {
       const page = pages.chat()

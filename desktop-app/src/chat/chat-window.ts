@@ -113,7 +113,7 @@ export class ChatWindow {
 
   endSession(): void {
     this.#isInSession = false
-    this.batches.clear()
+    this.batches.flush()
   }
 
   #track<Value>(load: Promise<Value>): Promise<Value> {
