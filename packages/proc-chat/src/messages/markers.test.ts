@@ -30,6 +30,10 @@ test("a peer's attachment keeps only its known fields of the right type", () => 
   expect(attachments).toEqual([{ id: '', name: 'a', size: 0, type: '' }])
 })
 
+test("a peer can't announce attachments without end", () => {
+  expect(readMarkers(`[ATTACHMENT-META:[${'{},'.repeat(20_000)}{}]]`).attachments).toHaveLength(100)
+})
+
 test('a stored marker is removed, and saved files keep their paths', () => {
   const text = `[chat-text] [ATTACHMENT-META:${JSON.stringify([attachment('1'), attachment('2', { name: 'b' })])}] hi`
   const cleaned = withoutStoredMarker(message('m', { text, attachments: [attachment('f', { filePath: '/a' })] }))
