@@ -58,6 +58,15 @@ test('what is older than 30 days moves to the archive, and joins what is there',
   expect(files.texts.has(`${archive}/attachments/2026-06-11_f_a.png`)).toBe(true)
 })
 
+test("a damaged old file doesn't hold up the archive", async () => {
+  await storage.saveMessage(on('06-11', 'b'))
+  files.texts.set(dayFile('06-10'), '{ damaged')
+  files.texts.set(dayFile('06-10', `${room}/archive`), JSON.stringify([on('06-10', 'a')]))
+  await storage.archiveOldFiles()
+  expect(['06-10', '06-11'].map((day) => files.idsIn(dayFile(day, `${room}/archive`)))).toEqual([['a'], ['b']])
+  expect(files.texts.get(`${dayFile('06-10')}.bad`)).toBe('{ damaged')
+})
+
 test('an attachment never overwrites another', async () => {
   const first = await storage.saveAttachment(new File(['one'], 'a.txt'), 'f')
   const second = await storage.saveAttachment(new File(['other'], 'a.txt'), 'f')

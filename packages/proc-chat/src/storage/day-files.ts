@@ -32,14 +32,10 @@ export class DayFiles {
     })
   }
 
-  /** Reads, changes and writes under one lock. A damaged file is kept under another name and counts as empty. */
+  /** Reads, changes and writes under one lock. */
   update(path: string, change: (messages: Message[]) => Message[]): Promise<void> {
     return this.#withLock(path, async () => {
-      const messages = await this.#read(path).catch(async (error: unknown) => {
-        if (!(error instanceof DamagedFileError)) throw error
-        await this.#files.move(path, `${path}.bad`)
-        return []
-      })
+      const messages = await this.#readOrSetAside(path)
       const changed = change(messages)
       if (changed !== messages) await this.#write(path, changed)
     })
@@ -50,7 +46,7 @@ export class DayFiles {
     return this.#withLock(path, async () => {
       this.#written.delete(path)
       if (!(await this.#files.read(target))) return this.#files.move(path, target)
-      const moved = await this.#read(path)
+      const moved = await this.#readOrSetAside(path)
       await this.update(target, (kept) => [...new Map([...kept, ...moved].map((each) => [each.id, each])).values()])
       await this.#files.remove(path)
     })
@@ -73,6 +69,15 @@ export class DayFiles {
     const count = records.length - messages.length
     if (count > 0) logger.warn('Skipped invalid messages', { count, path })
     return messages
+  }
+
+  /** A damaged file is kept under another name and counts as empty. */
+  #readOrSetAside(path: string): Promise<Message[]> {
+    return this.#read(path).catch(async (error: unknown) => {
+      if (!(error instanceof DamagedFileError)) throw error
+      await this.#files.move(path, `${path}.bad`)
+      return []
+    })
   }
 
   async #write(path: string, messages: Message[]): Promise<void> {
