@@ -23,5 +23,7 @@ export async function monitorCallQuality(
     () => void metrics.addEvent(MetricsEventTypes.CALL_QUALITY_EVENT, monitor.qualityDescriptor),
   )
   scope.add(() => monitor.stopMonitoringQuality())
-  await monitor.startMonitoringQuality()
+  await monitor.startMonitoringQuality().catch((error: unknown) => {
+    if (!scope.hasEnded) throw error // A session window that has crashed never answers.
+  })
 }

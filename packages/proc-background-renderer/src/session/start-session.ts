@@ -166,9 +166,10 @@ export class SessionStarter {
     try {
       await scope.wait(withTimeout(opened, openLimitMs, openTimeout))
     } catch (error) {
+      if (scope.hasEnded) throw error
       if (error === openTimeout) span.abort(AbortReason.JITSI_BACKEND_TIMED_OUT)
       // Otherwise the conferences could still open, and the room would hear a user who is reading an error.
-      if (!scope.hasEnded) void sideWork('Failed to leave after a failed join', () => conferences.leave())
+      void sideWork('Failed to leave after a failed join', () => conferences.leave())
       throw error
     }
     span.finishSpan()
