@@ -43,9 +43,11 @@ export class ApiKeys {
   async #call({ request, clientAddress: address }: Exchange): Promise<unknown> {
     // This API wants the identity token in Base64 once more.
     const encoded = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1]
-    const uid = this.#signIns.identify(encoded && Buffer.from(encoded, 'base64').toString())?.uid
+    const token = encoded && Buffer.from(encoded, 'base64').toString()
+    const uid = this.#signIns.identify(token)?.uid
     if (!uid) throw new RequestError('UNAUTHENTICATED', 'Sign in first')
     const body = request.method === 'GET' ? {} : parseRecord(await readText(request))
+    this.#signIns.identify(token) // The body may have been held back until after a new password.
     this.#limits.take('changes', { uid, address })
     return this.#act(String(request.method), uid, body)
   }
