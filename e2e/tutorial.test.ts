@@ -1,0 +1,134 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { shownWindow, windowsTitled } from './fixtures/meeting/desktop.ts'
+import { patience } from './fixtures/meeting/expectations.ts'
+import type { Member } from './fixtures/meeting/member.ts'
+import { PairWindow } from './fixtures/meeting/pair-window.ts'
+import { gatherTeam } from './fixtures/meeting/team.ts'
+import { openOffice } from './fixtures/office.ts'
+
+const title = 'Orvelle - Tutorial'
+const storyMs = 400_000
+const newUser = {
+  profile: { showTour: true },
+  settings: { hasSeenOnboardingTooltips: false, hasSeenBTFTooltip: false },
+}
+
+const press = ({ input }: Member, page: Page, name: string) =>
+  input.click(page.getByRole('button', { name, exact: true }))
+
+/** The tutorial window covers its left half. */
+async function raiseSessionWindow(member: Member): Promise<void> {
+  await member.input.xdotool('windowactivate', await shownWindow(member, 'Orvelle'))
+}
+
+const cell = (game: Page, id: string) => game.locator(`[id="${id}"]`)
+
+const expectPieces = (game: Page, count: number) =>
+  expect.poll(() => game.locator('.empty-tic-tac-toe-cell').count(), patience).toBe(9 - count)
+
+/** Waits until the bot's tile shows frames of that clip. */
+async function expectClip(session: Page, name: string): Promise<void> {
+  const video = session.locator(`#sharing-bot-user video[src*="${name}"]`)
+  const hasPlayed = () => video.evaluate((video: HTMLVideoElement) => video.currentTime > 0 && video.videoWidth > 0)
+  await expect.poll(hasPlayed, patience).toBe(true)
+}
+
+/** Follows Vexa until the tutorial window is open. */
+async function openTutorial(member: Member, session: Page): Promise<Page> {
+  await press(member, session, 'Start Tutorial')
+  await expectClip(session, 'greeting')
+  await press(member, session, 'Next')
+  await shownWindow(member, title)
+  const game = await member.application.page('tutorial')
+  // Vexa opens at the top right, never blocks, and takes the first free cell unless she can win.
+  await game.evaluate(() => void (Math.random = () => 0))
+  return game
+}
+
+async function play({ input }: Member, game: Page, cells: string[]): Promise<void> {
+  for (const [turn, id] of cells.entries()) {
+    await expectPieces(game, 2 * turn + 1)
+    await input.click(cell(game, id))
+  }
+}
+
+test(
+  'a new user shares the tutorial window, wins, loses and draws against Vexa, and ends the tutorial',
+  { timeout: storyMs },
+  async () => {
+    const {
+      members: [ann],
+      room,
+    } = await gatherTeam(await openOffice({ hasConference: true }), ['Ann'], newUser)
+    const session = await ann.join(room)
+    const game = await openTutorial(ann, session)
+
+    await raiseSessionWindow(ann)
+    await press(ann, session, 'Share windows')
+    const dialog = await ann.application.page('window-sharing-dialog')
+    await press(ann, dialog, title)
+    await ann.input.click(dialog.locator('.submit'))
+    await game.getByText('Great job!').waitFor()
+    await expectClip(session, 'after-share-window')
+    // A click on Vexa's tile brings the game back.
+    await raiseSessionWindow(ann)
+    await ann.input.click(session.locator('#sharing-bot-user'))
+
+    for (const [clip, cells, confettiWindows] of [
+      ['won-game', ['0-1', '1-1', '2-1'], 1],
+      ['lost-game', ['2-0', '2-1'], 1],
+      ['draw', ['1-1', '0-1', '2-0', '2-2'], 0],
+    ] as const) {
+      if (clip !== 'won-game') await press(ann, game, 'Play Again')
+      await play(ann, game, [...cells])
+      await expectClip(session, clip)
+      const confetti = () => windowsTitled(ann, 'confetti')
+      await expect.poll(confetti, patience).toHaveLength(confettiWindows)
+
+      await ann.input.click(game.getByRole('link', { name: 'Pair Programming' }))
+      await expect.poll(confetti, patience).toEqual([])
+    }
+
+    expect(await ann.openedAddress()).toBe('https://orvelle.example/pair-programming')
+
+    await raiseSessionWindow(ann)
+    await press(ann, session, 'End Tutorial')
+    await expect.poll(() => windowsTitled(ann, title), patience).toEqual([])
+    await session.locator('#sharing-bot-user').waitFor({ state: 'detached' })
+    await session.getByText('Choose larger video layout').waitFor()
+    expect(await ann.person.do(() => services.mainMenu.getUserProfile())).toMatchObject({ showTour: false })
+  },
+)
+
+test("a teammate takes Vexa's place through the pair window", { timeout: storyMs }, async () => {
+  const {
+    members: [ann, bob],
+    room,
+  } = await gatherTeam(await openOffice({ hasConference: true }), ['Ann', 'Bob'], newUser)
+  const session = await ann.join(room)
+  const game = await openTutorial(ann, session)
+  await press(ann, game, 'Share Window')
+  await play(ann, game, ['2-2'])
+  await expectPieces(game, 3)
+
+  const company = session.getByText('It looks like you have company.').waitFor()
+  const bobsSession = await bob.join(room)
+  await company
+  await session.locator('#sharing-bot-user').waitFor({ state: 'detached' })
+  await bobsSession.getByText('Click to bring shared windows to the front').filter({ visible: true }).waitFor()
+  await ann.input.click(cell(game, '0-1'))
+
+  const pair = await PairWindow.find(bob, 'Ann - Orvelle')
+  await pair.chooseMode('Control')
+  const centre = await cell(game, '1-1').evaluate((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return [(x + width / 2) / innerWidth, (y + height / 2) / innerHeight] as const
+  })
+  await pair.click(...centre)
+  await game.getByLabel('Row 2, column 2: O').waitFor()
+  await expectPieces(game, 5)
+
+  await press(ann, game, 'Close')
+  await expect.poll(() => windowsTitled(bob, 'Orvelle - Remote Window'), patience).toEqual([])
+})
