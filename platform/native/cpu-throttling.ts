@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 
 export interface CpuThrottling {
-  /** How often heat has slowed a core down since the system started; absent where the system doesn't count. */
+  /** How often a core was throttled by heat since boot. Absent if the system has no such counter. */
   throttleCount?: number
   osSpecificDetails: Record<string, unknown>
 }

@@ -1,7 +1,7 @@
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { readCpuThrottling } from './cpu-throttling.ts'
 
-/** The first two values say nothing; the third, whether a display has a new scale. */
+/** The first two arguments are unused. The third is true if a display's scale has changed. */
 export type ScaleListener = (first: undefined, second: undefined, isChanged: boolean) => void
 
 export interface ScaleMonitor {
@@ -11,7 +11,7 @@ export interface ScaleMonitor {
 const fromPager = 2
 const iconic = 3
 
-/** Windows of all programs, by their native ids, and what the desktop itself knows. */
+/** Operations on any program's windows, by native id, and properties of the desktop. */
 export class NativeDesktop {
   readonly #x: XDisplay
   #scale = 100

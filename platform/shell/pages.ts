@@ -4,7 +4,7 @@ import type { RequestListener, ServerResponse } from 'node:http'
 import path from 'node:path'
 import { pipeline } from 'node:stream'
 
-/** Where every page of the application lives, whatever port an instance got: storage belongs to the origin. */
+/** The origin of all pages. It doesn't depend on the instance's port, because storage is keyed by origin. */
 export const pagesOrigin = 'http://orvelle.localhost'
 
 const contentTypes: Record<string, string> = {
@@ -30,7 +30,7 @@ const contentTypes: Record<string, string> = {
 
 let source: RequestListener | undefined
 
-/** Says where the pages come from: a folder of files, or a development server's own listener. */
+/** Sets the source of the pages: a folder, or a development server's request listener. */
 export function servePages(from: string | RequestListener): void {
   source = typeof from === 'string' ? (request, response) => void serveFile(from, request.url!, response) : from
 }
@@ -40,7 +40,7 @@ export const answerFromPages: RequestListener = (request, response) => {
   else response.writeHead(404).end()
 }
 
-/** Answers with the file of that address below a folder, or with 404. */
+/** Responds with the file at that address inside the folder, or with 404. */
 export async function serveFile(folder: string, address: string, response: ServerResponse): Promise<void> {
   const file = fileOf(folder, address)
   const found = file ? await stat(file).catch(() => undefined) : undefined
@@ -51,17 +51,18 @@ export async function serveFile(folder: string, address: string, response: Serve
   response.writeHead(200, {
     'content-type': contentTypes[path.extname(file!).toLowerCase()] ?? 'application/octet-stream',
     'content-length': found.size,
-    // Built files are named by their content, so the engine may keep them, compiled, from one start to the next.
+    // Built assets have content hashes in their names, so Chromium may cache them and their compiled code across
+    // starts.
     'cache-control': address.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
     'last-modified': found.mtime.toUTCString(),
   })
-  pipeline(createReadStream(file!), response, () => {}) // A file that has just gone ends the answer early.
+  pipeline(createReadStream(file!), response, () => {}) // A read error aborts the response.
 }
 
 function fileOf(folder: string, address: string): string | undefined {
   try {
     return path.join(folder, path.normalize(decodeURIComponent(new URL(address, pagesOrigin).pathname)))
   } catch {
-    return undefined // No address that a page has.
+    return undefined // Malformed address.
   }
 }

@@ -11,9 +11,9 @@ export interface VirtualDisplay {
   stop(): Promise<void>
 }
 
-/** Starts an X display in memory, with a window manager and a compositor, on a free number. */
+/** Starts Xvfb with a window manager and a compositor on a free display number. */
 export async function startVirtualDisplay({ size = '1600x900' } = {}): Promise<VirtualDisplay> {
-  // It ends with this process, however that ends; the others end with the display.
+  // Xvfb exits when this process dies, and the other programs exit with Xvfb.
   const endsWithUs = ['--pdeathsig', 'TERM']
   const command = ['Xvfb', '-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp']
   const server = spawn('setpriv', [...endsWithUs, ...command], {
@@ -36,7 +36,7 @@ export async function startVirtualDisplay({ size = '1600x900' } = {}): Promise<V
     await Promise.all(gone)
   }
   try {
-    await Promise.race([dressed(display), failure(helpers[0]!, 'openbox'), failure(helpers[1]!, 'picom')])
+    await Promise.race([waitForDesktop(display), failure(helpers[0]!, 'openbox'), failure(helpers[1]!, 'picom')])
   } catch (error) {
     await stop()
     throw error
@@ -50,12 +50,12 @@ function failure(child: ChildProcess, name: string): Promise<never> {
     child.once('error', (cause) => reject(new Error(`${name} can't be started`, { cause })))
     child.once('exit', (code) => reject(new Error(`${name} ended with code ${code}`)))
   })
-  ended.catch(() => {}) // Once the display stands, an exit is its stop.
+  ended.catch(() => {}) // After the start, an exit is a normal stop.
   return ended
 }
 
 /** Waits until a window manager and a compositor own the display; each announces itself by a selection. */
-async function dressed(display: string): Promise<void> {
+async function waitForDesktop(display: string): Promise<void> {
   const client = await new Promise<X11Client>((resolve, reject) => {
     x11.createClient({ display }, (error, connected) => (error ? reject(error) : resolve(connected.client)))
   })

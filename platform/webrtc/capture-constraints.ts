@@ -1,6 +1,6 @@
 import type { CaptureRequest } from '@orvelle/native/capture/capture-request.ts'
 
-/** What the track of a shared desktop takes as constraints: each kind steers one side of the capture. */
+/** The constraints that a desktop track accepts. Each kind controls one aspect of the capture. */
 export type CaptureConstraints = { orvelleIsCapturer: true } & (
   | { orvelleWindowsToShare: number[]; orvelleWindowsToTransmit: number[] }
   | { orvelleDisplaySharing: number; localUserColor: number; showDisplaySharingBorder: boolean }
@@ -15,7 +15,7 @@ export interface CaptureArea {
   orvelleHeight: number
 }
 
-/** What is to be captured from now on; nothing more after the end. */
+/** Returns the capture request after these constraints, or undefined if they end the capture. */
 export function steerCapture(request: CaptureRequest, constraints: CaptureConstraints): CaptureRequest | undefined {
   if ('orvelleForceEnd' in constraints) return undefined
   if ('orvelleWindowsToShare' in constraints) {
@@ -25,7 +25,7 @@ export function steerCapture(request: CaptureRequest, constraints: CaptureConstr
   if ('orvelleDisplaySharing' in constraints) {
     const { orvelleDisplaySharing: id, localUserColor: color, showDisplaySharingBorder: hasBorder } = constraints
     const display = id === 0 ? undefined : { id, borderColor: hasBorder ? color : undefined }
-    // Beginning or ending to share a display also ends the sharing of windows.
+    // Starting or stopping a display share also stops all window shares.
     return { ...request, windows: [], attachedWindows: [], display }
   }
   return { ...request, displaySize: { width: constraints.orvelleWidth, height: constraints.orvelleHeight } }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { RTCPeerConnection } from './classes.ts'
 
-test('a listener that fails is reported, and the others hear the event', async () => {
+test('a listener that fails is reported, and the others still get the event', async () => {
   const report = vi.spyOn(console, 'error').mockReturnValue()
   const connection = new RTCPeerConnection()
   const error = new Error('gone')

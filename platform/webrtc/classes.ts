@@ -6,8 +6,8 @@ import { startEventLog } from './start-event-log.ts'
 
 containListenerErrors()
 
-// The WebRTC classes as a page has them. The module behind them runs on the main thread only: loaded by a second one,
-// it ends the process.
+// The browser's WebRTC classes, for Node. Import them on the main thread only: the native module crashes the process
+// when a second thread loads it.
 export const { MediaStream, MediaStreamTrack, RTCDataChannel, RTCIceCandidate, RTCRtpSender, RTCSessionDescription } =
   wrtc
 
@@ -51,7 +51,7 @@ export class RTCPeerConnection extends wrtc.RTCPeerConnection {
   }
 }
 
-/** Once a connection stands, the module refuses any parameters; `videoBitrate` limits the video instead. */
+/** The module rejects `setParameters` on a connected sender, so it is a no-op. `videoBitrate` limits the video. */
 function tame(sender: RTCRtpSender): RTCRtpSender {
   if (!Object.hasOwn(sender, 'setParameters')) Object.defineProperty(sender, 'setParameters', { value: async () => {} })
   return sender

@@ -1,4 +1,4 @@
-/** Gives a track of the module what it lacks, and honest settings in place of a made-up camera's. */
+/** Adds the methods that the module's tracks lack, and replaces their fake camera settings. */
 export function completeTrack(track: MediaStreamTrack): MediaStreamTrack {
   if (Object.hasOwn(track, 'getConstraints')) return track
   return Object.defineProperties(track, {

@@ -8,7 +8,9 @@ interface EventSource {
   dispatchEvent(event: Event): void
 }
 
-/** Lets a listener that fails be reported while the others go on, as in a page; the module would end the process. */
+/**
+ * Reports a listener's error and calls the remaining listeners, as a browser does. The module would crash the process.
+ */
 export function containListenerErrors(): void {
   const source = Object.getPrototypeOf(wrtc.RTCPeerConnection.prototype) as EventSource
   source.dispatchEvent = function (event) {

@@ -15,8 +15,8 @@ export interface DesktopStreamRequest extends CaptureArea {
 }
 
 /**
- * The desktop as a stream of one video track and a silent audio track. It shows nothing until constraints say what is
- * shared, and frees all it has on the desktop when they end the capture or the track is stopped.
+ * Returns the desktop as a stream with one video track and a silent audio track. The video is empty until constraints
+ * say what to share. Its X resources are released when a constraint ends the capture or the track is stopped.
  */
 export async function getUserMedia(request: DesktopStreamRequest): Promise<MediaStream> {
   const { frameRate, orvelleWidth: width, orvelleHeight: height } = request

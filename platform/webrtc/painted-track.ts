@@ -5,7 +5,7 @@ import type { VideoPart } from '@orvelle/native/rendering/video-part.ts'
 
 const tracks = new Map<MediaStreamTrack, PaintedTrack>()
 
-/** A track of which at least one window is drawn; its frames are received once, however many windows show it. */
+/** A track that is drawn into at least one window. Its frames are received once, however many windows show it. */
 export class PaintedTrack {
   readonly #track: MediaStreamTrack
   readonly #sink

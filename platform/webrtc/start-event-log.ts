@@ -2,10 +2,10 @@ import { createWriteStream } from 'node:fs'
 
 const states = ['signalingState', 'iceGatheringState', 'iceConnectionState', 'connectionState'] as const
 const statisticsIntervalMs = 10_000
-/** Their reports hold the addresses of the members, which have no business in a log. */
+/** These reports contain the members' network addresses, which must not be logged. */
 const privateReports = ['local-candidate', 'remote-candidate', 'certificate']
 
-/** Writes what happens to a connection to a file, a JSON object a line, until it closes. */
+/** Writes a connection's events to a file, one JSON object per line, until it closes. */
 export function startEventLog(connection: RTCPeerConnection, path: string): void {
   const file = createWriteStream(path)
   file.on('error', (error) => console.warn('No event log is kept of a connection', error))

@@ -9,14 +9,14 @@ export class WindowVideoRenderer {
   #part: VideoPart | undefined
   #frameCount = 0
 
-  /** The colour (0xrrggbb) fills the window where there is no picture yet. */
+  /** `color` (0xrrggbb) fills the window until the first frame arrives. */
   constructor(track: MediaStreamTrack, color: number, onFirstFrame?: () => void) {
     this.#track = track
     this.#color = color
     this.#onFirstFrame = onFirstFrame
   }
 
-  /** Takes our window's native handle as the shell gives it. */
+  /** `handle` is the result of our window's `getNativeWindowHandle`. */
   renderToWindow(remoteId: number, handle: Buffer, insets: Insets): void {
     this.stopRenderingToWindow()
     this.#show({ host: handle.readUInt32LE(), remoteId, insets, color: this.#color, isPaused: false })
@@ -39,7 +39,7 @@ export class WindowVideoRenderer {
     if (this.#part) this.#show({ ...this.#part, insets })
   }
 
-  /** Frames that were really drawn. */
+  /** The number of frames that were drawn. */
   getFrameCount(): number {
     return this.#frameCount
   }

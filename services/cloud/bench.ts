@@ -30,7 +30,7 @@ const membersPerRoom = 10
 const rounds = 50
 const secret = 'the same for all'
 
-/** The cloud as a process of its own, with a whole company of real clients on it. */
+/** Runs the cloud in its own process and measures it with many real clients. */
 export async function benchCloud(): Promise<BenchRow[]> {
   const folder = mkdtempSync(join(tmpdir(), 'cloud-bench-'))
   const port = await findFreePort()
@@ -61,7 +61,7 @@ export async function benchCloud(): Promise<BenchRow[]> {
 
 const row = (name: string, value: number, unit: string, baseline: number): BenchRow => ({ name, value, unit, baseline })
 
-/** The simplest way from one client to another: a WebSocket server that passes messages on. */
+/** The baseline: a WebSocket server that relays messages from one client to another. */
 async function measureRelay(): Promise<number> {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 })
   await once(server, 'listening')
@@ -116,7 +116,7 @@ async function writeAccounts(folder: string): Promise<void> {
   store.close()
 }
 
-/** Everybody signs in, joins rooms and listens to what the application listens to. */
+/** Signs all users in, joins their rooms and subscribes to what the application subscribes to. */
 async function gather(port: number): Promise<Person[]> {
   const people = await makeMany(users, (place) =>
     makeNewcomer(port, `User${place}`, (accounts, email) => signInWithEmailAndPassword(accounts, email, secret)),
@@ -149,7 +149,7 @@ async function makeMany<Made>(count: number, make: (place: number) => Promise<Ma
   return made
 }
 
-/** From one person's change to the moment when each of those who see him knows. */
+/** Times a user's presence change until every collaborator has seen it. */
 async function measurePresence(people: Person[]): Promise<number> {
   const [shown] = people as [Person]
   const device = ref(shown.realtime, `users-online/${shown.uid}/bench/online`)

@@ -14,7 +14,7 @@ interface View {
   calls: { incoming: { id: string; call: { users: object } }[]; outgoing: object[] }
 }
 
-/** Follows the person's presence document; answers how it stands. */
+/** Subscribes to the user's presence document and returns a getter for its current value. */
 function watchView({ documents, uid }: Person): () => View | undefined {
   let view: View | undefined
   onTestFinished(onSnapshot(doc(documents, 'user-presence', uid), (found) => (view = found.data() as View | undefined)))
@@ -27,7 +27,7 @@ async function comeOnline({ realtime, uid }: Person): Promise<void> {
   await set(device, { online: true, t: serverTimestamp() })
 }
 
-/** Enters the session as the application does, with what is to happen when the connection drops. */
+/** Joins the session as the application does, including the on-disconnect writes. */
 async function joinSession({ realtime, uid }: Person, room: string, endpoint: string): Promise<void> {
   const path = `orvelle-sessions/${room}`
   void onDisconnect(ref(realtime, `${path}/active/${endpoint}`)).remove()
@@ -69,7 +69,7 @@ test('a client that falls silent counts as gone', async () => {
   await expect.poll(() => cloud.cloud.realtime.get(`users-online/${ann!.uid}/laptop/online`)).toBe(false)
 })
 
-test('whoever signs out is gone, although the connection stays', async () => {
+test('a user who signs out is offline, although the connection stays', async () => {
   const cloud = await startTestCloud()
   const [ann] = await cloud.people('Ann')
   await comeOnline(ann!)
@@ -169,7 +169,7 @@ test('each device gets its own colour and place in a conference, and refreshes i
   await expect(refresh(people[0], configs[1]!.endpointId)).rejects.toThrow('not yours')
 })
 
-test('the last one to leave a room takes it along', async () => {
+test('a room is deleted when its last member leaves', async () => {
   const { people, cloud } = await startTestCloud()
   const [ann, bob] = (await people('Ann', 'Bob')) as [Person, Person]
   const { id, invite } = await makeRoom([ann, bob])

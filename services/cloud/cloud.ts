@@ -11,7 +11,7 @@ import { SignIns } from './accounts/sign-ins.ts'
 import { SignedTokens } from './accounts/signed-tokens.ts'
 import { Circle } from './backend/circle.ts'
 import { Presence } from './backend/presence.ts'
-import { tendSessions } from './backend/sessions.ts'
+import { watchSessions } from './backend/sessions.ts'
 import { Documents } from './documents/documents.ts'
 import { DocumentRequests } from './documents/requests.ts'
 import { ApiKeys } from './functions/api-keys.ts'
@@ -39,7 +39,7 @@ import { keyFor, readOrMakeKey } from './store/key-file.ts'
 import { Store } from './store/store.ts'
 
 export interface CloudOptions {
-  /** The folder with everything that is kept. */
+  /** The folder for all stored data. */
   folder: string
   port: number
   conferenceAddress: string
@@ -47,20 +47,20 @@ export interface CloudOptions {
   publicOrigin?: string | undefined
   /** Without a mail server the mails stay in the outbox. */
   smtp?: SmtpOptions | undefined
-  /** After this long without a word a client counts as gone. */
+  /** A client that is silent for this long is disconnected. */
   silenceLimit?: number
 }
 
 interface RunningCloud {
   port: number
-  /** What it knows; for tests and benchmarks that look behind the wire. */
+  /** The internal state, for tests and benchmarks. */
   cloud: Cloud
   /** The connections that are open now. */
   connections: Set<Socket>
   close: () => Promise<void>
 }
 
-/** Puts the services together and lets them answer on one port of this machine. */
+/** Creates the cloud's services and serves them on one local port. */
 export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const { folder, silenceLimit = silenceLimitMs } = options
   const sendBySmtp = options.smtp && (await import('./outbox/send-by-smtp.ts')).sendBySmtp
@@ -89,7 +89,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const accounts = new Accounts(store, limits)
   const proofs = new LoginProofs(accounts)
   const signIns = new SignIns(accounts, tokens)
-  // Views are drawn anew at each start, and proofs of a sign-in are better not written down.
+  // Presence views are recomputed at each start, and login tokens should not be stored on disk.
   const documents = new Documents(store, ['user-presence', 'login-tokens'])
   const circle = new Circle(documents)
   const access = new Access({
@@ -104,8 +104,8 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const stopSending = sendBySmtp?.(documents, options.smtp!)
 
   const presence = new Presence(documents, realtime, circle, accounts)
-  tendSessions(realtime, circle)
-  realtime.partAll()
+  watchSessions(realtime, circle)
+  realtime.runAllOnDisconnect()
 
   const documentRequests = new DocumentRequests({ store, documents, access, signIns, limits })
   const services: { answer: (exchange: Exchange) => boolean | Promise<boolean> }[] = [
@@ -180,7 +180,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     close: async () => {
       server.close()
       documentRequests.end()
-      // First the realtime clients, for what is to be written at their end must still reach the disk.
+      // Close the realtime clients first, so that their on-disconnect writes still reach the disk.
       for (const client of sockets.clients) client.terminate()
       await Promise.all([...sockets.clients].map((client) => once(client, 'close')))
       server.closeAllConnections()

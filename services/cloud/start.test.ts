@@ -15,7 +15,7 @@ import { makeFolder } from './testing/test-cloud.ts'
 
 const { doc, getDoc, onSnapshot, updateDoc } = firestore
 
-/** Starts the process and waits for its first word, be it readiness or refusal. */
+/** Starts the process and waits for its first line of output, which reports readiness or an error. */
 async function start(folder: string, port: number): Promise<{ process: ChildProcess; says: string }> {
   const file = fileURLToPath(new URL('./start.ts', import.meta.url))
   const child = spawn(process.execPath, [file, `--folder=${folder}`, `--port=${port}`])
@@ -79,7 +79,7 @@ test('nothing that was acknowledged is lost, at whatever moment the cloud is kil
   expect(readableByOthers).toEqual([])
 }, 30_000)
 
-test('it serves for as long as anybody wants it, and whoever comes at its end has one too', async () => {
+test('the cloud runs while it has a user, and a start during its exit gets a new one', async () => {
   const [folder, port] = [makeFolder(), await findFreePort()]
   const isServing = async () => {
     const [answer] = (await once(get({ port, agent: false }), 'response')) as [IncomingMessage]

@@ -17,7 +17,7 @@ const isAnswerTo =
   ({ attrs, name }: { attrs: Record<string, string>; name: string }) =>
     attrs.id === id && name !== 'presence'
 
-test('only a token that the cloud made for this conference opens the door', async () => {
+test('only a token that the cloud made for this conference is accepted', async () => {
   const server = await start()
   const good = server.place('kitchen', 'Ann')
   const withToken = (jwtToken: string): Place => ({ ...good, jwtToken })
@@ -87,7 +87,7 @@ test('members are who the cloud says they are, whatever they send', async () => 
   expect((await ann.next(hasText('Psst'))).attrs.from).toBe(bobsAddress)
 })
 
-test('a newcomer hears what was said, and meets the others in the same meeting', async () => {
+test('a newcomer gets the earlier messages and the same meeting id', async () => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
   ann.send(`<message to="${ann.room}" type="groupchat" id="m1"><body>Early</body></message>`)
@@ -189,7 +189,7 @@ test('a member that falls silent is removed', async () => {
   expect(ann.socket.readyState).toBe(ann.socket.OPEN)
 })
 
-test('the pages beside the conference are there for every origin', async () => {
+test('the configuration and keep-alive addresses allow every origin', async () => {
   const server = await start()
   const { configJsUrl, websocketKeepAliveUrl } = server.place('kitchen', 'Ann', 'av')
   for (const url of [configJsUrl, websocketKeepAliveUrl]) {

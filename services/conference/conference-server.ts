@@ -11,7 +11,7 @@ const stanzaLimitBytes = 256 * 1024
 /** A snapshot of a shared terminal travels as one message. */
 const channelLimitBytes = 4 * 1024 * 1024
 
-/** Answers everything that members ask at the server's port. */
+/** Handles all HTTP and WebSocket requests at the server's port. */
 export class ConferenceServer {
   readonly #key: string
   readonly #channels = new Map<string, (socket: WebSocket) => void>()
@@ -28,7 +28,7 @@ export class ConferenceServer {
     this.#rooms = new Rooms({ publicAddress, channels: this.#channels })
   }
 
-  /** The configuration script, and the address at which members see now and then whether this is still their server. */
+  /** Serves the configuration script, and the keep-alive address at which members check that the shard is unchanged. */
   answer({ url = '' }: IncomingMessage, response: ServerResponse): void {
     const [, kind, page] = /^\/(\w+)\/([\w.]+)/.exec(url) ?? []
     response.setHeader('Access-Control-Allow-Origin', '*')

@@ -6,8 +6,8 @@ const proofOf = (key: string, question: string) =>
   createHmac('sha256', key).update(`conference-server ${question}`).digest('hex')
 
 /**
- * The server that already runs at this address with the same key; nothing when nobody is there. `ended` comes when it has
- * gone.
+ * Finds the server that runs at this address with the same key. Returns undefined if the port is free. `ended` resolves
+ * when that server exits.
  */
 export async function findServer(
   host: string,
@@ -36,7 +36,7 @@ export async function findServer(
   return { ended }
 }
 
-/** Proves which key this server works with, and keeps the answer open for as long as it runs. */
+/** Proves that this server has the key, and keeps the response open until the server exits. */
 export function answerWhoIsThere({ url = '' }: IncomingMessage, response: ServerResponse, key: string): boolean {
   const question = /^\/who-is-there\?question=([\w-]+)$/.exec(url)?.[1]
   if (!question) return false

@@ -9,7 +9,7 @@ import { findFreePort } from './testing/find-free-port.ts'
 import { TestMember } from './testing/test-member.ts'
 import { placesAt } from './testing/test-server.ts'
 
-/** Starts the process and waits for its first word, be it readiness or refusal. */
+/** Starts the process and waits for its first line of output, which reports readiness or an error. */
 async function start(port: number, key: string): Promise<{ process: ChildProcess; says: string }> {
   const folder = mkdtempSync(join(tmpdir(), 'conference-'))
   writeFileSync(join(folder, 'key'), key)
@@ -45,7 +45,7 @@ test('instances share one server, which outlives its starter, is replaced when k
   expect(await once(second.process, 'exit')).toEqual([0, null])
 }, 30_000)
 
-test('a server with another key is no server of ours', async () => {
+test('a server with another key is refused', async () => {
   const port = await findFreePort()
   await start(port, 'key')
   expect((await start(port, 'another')).says).toContain(`port ${port} belongs to another program`)

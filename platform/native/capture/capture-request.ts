@@ -1,18 +1,18 @@
 import type { Size } from 'electron'
 
-/** What a member shows the others. A display goes before windows. */
+/** What a member shares. A display takes precedence over windows. */
 export interface CaptureRequest {
-  /** Each gets a place of its own in the picture. */
+  /** Each window gets its own area in the picture. */
   windows: number[]
   /** Menus, dialogs and the like, drawn over the windows that they cover. */
   attachedWindows: number[]
   display?: SharedDisplay
-  /** The size of the display that the session is on: it decides how large a picture may get. */
+  /** The size of the session's display, which limits the size of the picture. */
   displaySize: Size
 }
 
 export interface SharedDisplay {
   id: number
-  /** 0xrrggbb; without it no border shows the member what the others see. */
+  /** 0xrrggbb. Without it no border is drawn around a shared display. */
   borderColor?: number
 }

@@ -47,7 +47,7 @@ export class CapturedWindow {
     display.damage.Create(this.#damage, id, display.damage.ReportLevel!.NonEmpty)
   }
 
-  /** Looks where the window is now. Fails when it has gone. */
+  /** Updates the window's position and size. Throws if the window no longer exists. */
   async locate(): Promise<void> {
     if (!this.#hasMoved) return
     this.#hasMoved = false
@@ -78,7 +78,7 @@ export class CapturedWindow {
     this.isOnScreen = true
   }
 
-  /** From now on the display reports a change again. */
+  /** Clears the damage, so that the X server reports the next change. */
   awaitChange(): void {
     this.#display.damage.Subtract(this.#damage, 0, 0)
   }
@@ -100,7 +100,7 @@ export class CapturedWindow {
     )
     this.#endWatch = () => ends.forEach((end) => end())
     shape.SelectInput(top, 1)
-    // Gives the window a pixmap of its own, should no compositor have done it, until the connection ends.
+    // Give the window its own pixmap in case no compositor has. This lasts until the connection closes.
     composite.RedirectWindow(top, composite.Redirect.Automatic)
     this.#awaitPaint()
   }
@@ -189,7 +189,7 @@ export class CapturedWindows {
     for (const id of ids) {
       if (!this.#windows.has(id)) this.#windows.set(id, new CapturedWindow(this.#display, id, this.#rules))
     }
-    // A window that has just gone keeps its last picture until the member's list of windows says so too.
+    // A window that has just closed keeps its last picture until the next request leaves it out.
     await Promise.allSettled([...this.#windows.values()].map((window) => window.locate()))
     return ids.map((id) => this.#windows.get(id)!)
   }

@@ -56,7 +56,7 @@ async function nextTurn(): Promise<void> {
   clearTimeout(timer)
 }
 
-/** The frame travels without a copy, and comes back once the encoder has its own. */
+/** Transfers the frame without a copy. It is returned once the encoder has copied it. */
 async function send(frame: VideoFrame): Promise<VideoFrame> {
   const returned = new Promise<VideoFrame>((resolve) => (takeBack = resolve))
   port.postMessage(frame, [frame.data.buffer])

@@ -5,11 +5,11 @@ import type { CaptureRequest } from './capture-request.ts'
 export interface CaptureStart {
   displayName: string
   request: CaptureRequest
-  /** Large pictures come less often than small ones. */
+  /** Limits the frame rate: large pictures are sent less often than small ones. */
   pixelsPerSecond: number
 }
 
-/** What the worker is told. */
+/** Messages to the worker. */
 export type CaptureOrder =
   { name: 'show'; request: CaptureRequest } | { name: 'take back'; frame: VideoFrame } | { name: 'end' }
 
@@ -17,7 +17,7 @@ export type CaptureOrder =
 export class DesktopCapture {
   readonly #worker: PictureWorker<CaptureOrder, VideoFrame>
 
-  /** `onFrame` may read a frame only until it returns. */
+  /** The frame passed to `onFrame` is valid only during the call. */
   constructor(start: CaptureStart, onFrame: (frame: VideoFrame) => void) {
     this.#worker = new PictureWorker(new URL('./desktop-capture-worker.ts', import.meta.url), start, (frame) => {
       onFrame(frame)
@@ -29,7 +29,7 @@ export class DesktopCapture {
     this.#worker.tell({ name: 'show', request })
   }
 
-  /** Resolves when nothing is left of it on the desktop. */
+  /** Resolves when the worker has released its X resources. */
   end(): Promise<void> {
     return this.#worker.end()
   }

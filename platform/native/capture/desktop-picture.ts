@@ -19,7 +19,7 @@ import { type ScreenPart, ScreenViews } from './screen-views.ts'
 
 const paintTimeMs = 100
 
-/** The one picture of everything that a member shares. */
+/** The single picture that holds everything a member shares. */
 export class DesktopPicture {
   readonly #display: PictureDisplay
   readonly #onChange: () => void
@@ -52,7 +52,7 @@ export class DesktopPicture {
     this.#rearrange()
   }
 
-  /** Draws the present state into a frame; a new one when the size has changed. */
+  /** Draws the current state into the frame, or into a new one if the size has changed. */
   async read(frame: VideoFrame): Promise<VideoFrame> {
     if (!this.#isArranged) {
       await this.#arrange().catch((error: unknown) => {

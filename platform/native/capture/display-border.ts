@@ -5,7 +5,7 @@ import { borderTitle } from '../windows/own-windows.ts'
 const thickness = 5
 const copyFromParent = 0
 
-/** Shows a member by a border in their colour that the whole display is shared. The pointer reaches what lies below. */
+/** A click-through border in the member's colour that shows them that the whole display is shared. */
 export class DisplayBorder {
   readonly #x: XDisplay
   readonly #window: number

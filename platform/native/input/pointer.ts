@@ -4,7 +4,7 @@ import { ask, type XDisplay } from '@orvelle/shell/x11/x-display.ts'
 const [buttonPress, buttonRelease, motion] = [4, 5, 6]
 const buttonBits = 0b11111 << 8
 const pixelsPerNotch = 120
-const mostNotches = 30
+const maxNotches = 30
 /** The user counts as moving the pointer for this long after the last sign of it. */
 const userMovingMs = 300
 const thawWaitMs = 2000
@@ -105,7 +105,7 @@ export class Pointer {
   }
 
   #turn(axis: keyof Point, pixels: number, [back, forth]: [number, number]): void {
-    const limit = mostNotches * pixelsPerNotch
+    const limit = maxNotches * pixelsPerNotch
     const total = this.#wheelRest[axis] + Math.max(-limit, Math.min(limit, pixels))
     const notches = Math.round(total / pixelsPerNotch)
     this.#wheelRest[axis] = total - notches * pixelsPerNotch

@@ -12,8 +12,8 @@ export interface Arrangement extends Size {
 const smallestWidth = 5 * cellsPerRow
 
 /**
- * Puts windows one below the other, each on coding blocks of its own, under the rows that name their places. They keep
- * all their pixels as long as the picture has no more than twice those of the display.
+ * Stacks windows below the header rows, each aligned to the codec's blocks. Windows are scaled down only if the picture
+ * would have more than twice the pixels of the display.
  */
 export function arrangePicture(windows: readonly (Size & { id: number })[], display: Size): Arrangement {
   for (let scale = 1; ; scale *= 0.9) {

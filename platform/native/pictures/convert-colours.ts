@@ -1,9 +1,9 @@
 import type { Rectangle } from 'electron'
 import { colourWidth, type VideoFrame } from './video-frame.ts'
 
-// Whole numbers in one pass over blocks of 2 × 2 pixels: 1280 × 720 take under 4 ms, on a thread of their own.
+// Integer arithmetic in one pass over blocks of 2 × 2 pixels. 1280 × 720 takes under 4 ms, in a worker thread.
 
-/** Fills a frame of even size from the desktop's pixels (0xrrggbb), each row as wide as the frame. */
+/** Converts pixels (0xrrggbb) into a frame of even size. Each row of pixels is as wide as the frame. */
 export function framePixels(pixels: Uint32Array, { width, height, data }: VideoFrame): void {
   let u = width * height
   let v = u + (width / 2) * (height / 2)
@@ -31,7 +31,7 @@ export function framePixels(pixels: Uint32Array, { width, height, data }: VideoF
 const brightness = (pixel: number) =>
   (66 * ((pixel >> 16) & 255) + 129 * ((pixel >> 8) & 255) + 25 * (pixel & 255) + 4224) >> 8
 
-/** Reads a part of a frame, of even size from an even point on, as the desktop's pixels. */
+/** Converts a part of a frame to pixels. The part's position and size must be even. */
 export function readPixels({ width, height, data }: VideoFrame, part: Rectangle, pixels: Uint32Array): void {
   const colours = colourWidth(width)
   const uPlane = width * height
@@ -56,7 +56,7 @@ export function readPixels({ width, height, data }: VideoFrame, part: Rectangle,
 
 const darkest = 298 * 16 - 128 // Half a step less, to round.
 
-/** Values outside of a byte become the nearest in it. Five times as fast as comparing when colours are strong. */
+/** A lookup table that clamps to 0..255. For saturated colours it is five times as fast as comparing. */
 const lowest = -384
 const bytes = Uint8ClampedArray.from({ length: 1024 }, (_, index) => lowest + index)
 

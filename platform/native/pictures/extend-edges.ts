@@ -1,11 +1,10 @@
 import type { Place } from './place.ts'
 
-/** Codecs work in blocks of so many pixels. */
+/** The size of a codec's block, in pixels. */
 export const blockSize = 16
 
 /**
- * Carries the last pixels of each window on to the end of their block, where nothing else lies. Else the black beside
- * them would tint them.
+ * Repeats each window's edge pixels up to the end of their block. Otherwise the black padding would bleed into them.
  */
 export function extendEdges(pixels: Uint32Array, pictureWidth: number, places: readonly Place[]): void {
   for (const { x, y, width, height } of places) {

@@ -1,6 +1,6 @@
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 
-/** A connection to the desktop with what it takes to read, scale and draw pictures. */
+/** An X connection with the extensions needed to read, scale and draw pictures. */
 export interface PictureDisplay {
   x: XDisplay
   damage: X11Extension
@@ -16,7 +16,7 @@ export async function openPictureDisplay(name: string): Promise<PictureDisplay> 
   return { x, damage: damage!, render: render!, sharedMemory: sharedMemory! }
 }
 
-/** Resolves when the display has carried out all earlier requests. */
+/** Resolves when the X server has processed all earlier requests. */
 export async function settled({ client }: XDisplay): Promise<void> {
   await ask((answer) => client.GetInputFocus(answer))
 }

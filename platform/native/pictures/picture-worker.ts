@@ -1,14 +1,14 @@
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
-/** Work on the desktop's pictures, on a thread of its own. The worker ends at the order "end". */
+/** A worker thread for capturing or drawing pictures. It exits on the message "end". */
 export class PictureWorker<Order extends { name: string }, Answer> {
   readonly #worker: Worker
   readonly #hasEnded: Promise<unknown>
 
   constructor(file: URL, workerData: unknown, onAnswer: (answer: Answer) => void) {
-    const name = path.basename(file.pathname, '-worker.ts') // As the system's tools list the thread.
-    // Shared memory is handed to the display as a file, which closes it; Node would close its number once more.
+    const name = path.basename(file.pathname, '-worker.ts') // Shown as the thread's name in system tools.
+    // The shared memory's descriptor is closed when it is passed to the X server. Node must not close it again.
     this.#worker = new Worker(file, { name, workerData, trackUnmanagedFds: false, stderr: true })
     this.#worker.stderr.on('data', (text) => console.warn(String(text).trimEnd())) // For the log.
     this.#worker.on('message', onAnswer)
@@ -16,12 +16,12 @@ export class PictureWorker<Order extends { name: string }, Answer> {
     this.#hasEnded = new Promise((resolve) => this.#worker.once('exit', resolve))
   }
 
-  /** Takes the memory of the frame along. */
+  /** `frameMemory` is transferred to the worker. */
   tell(order: Order, frameMemory?: ArrayBuffer): void {
     this.#worker.postMessage(order, frameMemory ? [frameMemory] : [])
   }
 
-  /** Resolves when nothing is left of it on the desktop. */
+  /** Resolves when the worker has exited and released its X resources. */
   async end(): Promise<void> {
     this.#worker.postMessage({ name: 'end' })
     await this.#hasEnded

@@ -1,10 +1,10 @@
 import type { Place } from './place.ts'
 import type { VideoFrame } from './video-frame.ts'
 
-// A member has one video track for all windows, so each picture says itself where they lie: it begins with a row of
-// black and white cells for each window. A message beside the video would belong to no certain frame, and a picture
-// drawn by the places of the next one shows pieces of other windows. Cells are a 128th of the picture wide and high:
-// large enough for strong compression and for a picture that was scaled down on its way.
+// A member has one video track for all windows, so each frame carries its own layout: it begins with one row of black
+// and white cells per window. A separate message could not be matched to a frame, and a frame drawn with another
+// frame's layout would show pieces of other windows. A cell's side is 1/128 of the frame's width, which survives strong
+// compression and downscaling.
 
 export const cellsPerRow = 128
 const black = 16
@@ -12,7 +12,7 @@ const white = 235
 const middle = (black + white) / 2
 const noColour = 128
 
-/** Writes the rows for these places over the top of a frame, whose width is a multiple of 128. */
+/** Writes the header rows for these places into a frame whose width is a multiple of 128. */
 export function writePlaces(frame: VideoFrame, places: readonly Place[]): void {
   const { width, height, data } = frame
   const cell = width / cellsPerRow
@@ -31,7 +31,7 @@ export function writePlaces(frame: VideoFrame, places: readonly Place[]): void {
   data.fill(noColour, uPlane * 1.25, uPlane * 1.25 + colours)
 }
 
-/** The places in a received frame, in its own pixels; none when it carries none or they can't be read. */
+/** Returns the places in a received frame, in that frame's pixels. Empty if the header is missing or unreadable. */
 export function readPlaces({ width, height, data }: VideoFrame): Place[] {
   const cell = width / cellsPerRow
   const places: Place[] = []
@@ -64,20 +64,20 @@ function decode(bytes: Uint8Array, cell: number): { place: Place; rowsLeft: numb
   if (row.getUint16(14) !== checksum(row)) return undefined
   const scale = cell / row.getUint8(12)
   const [x, y, width, height] = [4, 6, 8, 10].map((at) => Math.round(row.getUint16(at) * scale))
-  // Colours are kept for pairs of pixels.
+  // Chroma is stored for pairs of pixels, so positions must be even.
   return {
     place: { id: row.getUint32(0), x: x! & ~1, y: y! & ~1, width: width!, height: height! },
     rowsLeft: row.getUint8(13),
   }
 }
 
-/** What a member sends may name any place. */
+/** Places come from another member and must be checked. */
 function isInside({ x, y, width, height }: Place, frameWidth: number, frameHeight: number): boolean {
   return width > 0 && height > 0 && x + width <= frameWidth && y + height <= frameHeight
 }
 
 function checksum(row: DataView): number {
-  let sum = 1 // An all black row is none.
+  let sum = 1 // Makes the checksum of an all-black row invalid.
   for (let at = 0; at < 14; at++) sum = (sum * 31 + row.getUint8(at)) & 0xffff
   return sum
 }

@@ -1,6 +1,6 @@
 import type { Rectangle } from 'electron'
 
-/** Where in the common picture a window or display lies that is shown under this id. */
+/** The area of the shared picture that holds the window or display with this id. */
 export interface Place extends Rectangle {
   id: number
 }

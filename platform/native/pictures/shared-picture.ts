@@ -2,7 +2,7 @@ import type { Size } from 'electron'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import type { PictureDisplay } from './picture-display.ts'
 
-/** A segment of shared memory, as the X11 package offers it. */
+/** A shared memory segment of the `x11` package. */
 interface Segment {
   buffer: Buffer
   getImage(drawable: number, x: number, y: number, width: number, height: number, ...rest: unknown[]): void
@@ -16,10 +16,10 @@ const depth = 24
 /** Keeps the edges of a scaled picture from fading. */
 const repeatEdges = 3
 
-/** A picture in the display's memory that is copied from and to ours without passing the connection. */
+/** A picture on the X server that is read and written through shared memory instead of the socket. */
 export class SharedPicture {
   readonly size: Size
-  /** For the render extension. */
+  /** The picture's id in the Render extension. */
   readonly id: number
   /** Our copy, 0xrrggbb. */
   readonly pixels: Uint32Array
@@ -43,7 +43,7 @@ export class SharedPicture {
     this.clear()
   }
 
-  /** A picture of this size: the former one if it has it, or else a new one in its place. */
+  /** Returns `former` if it has this size. Otherwise replaces it with a new picture. */
   static async fit(display: PictureDisplay, { width, height }: Size, former?: SharedPicture): Promise<SharedPicture> {
     if (former?.size.width === width && former.size.height === height) return former
     const bytes = width * height * 4
@@ -57,13 +57,13 @@ export class SharedPicture {
     this.#display.render.FillRectangles(1, this.id, [0, 0, 0, 1], [0, 0, width, height])
   }
 
-  /** Copies the display's picture into ours. */
+  /** Copies the X server's picture into `pixels`. */
   async read(): Promise<void> {
     const { width, height } = this.size
     await ask((answer) => this.#segment.getImage(this.#pixmap, 0, 0, width, height, allPlanes, wholePixels, 0, answer))
   }
 
-  /** Copies our picture to the display's. */
+  /** Copies `pixels` to the X server's picture. */
   write(): void {
     this.#segment.putImage(this.#pixmap, this.#context, { ...this.size, depth })
   }

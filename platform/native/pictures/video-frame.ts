@@ -1,4 +1,4 @@
-/** A picture as video codecs take it: a plane of brightness, then two of colour with a quarter of its size each. */
+/** An I420 frame: a luma plane, then two chroma planes of a quarter of its size each. */
 export interface VideoFrame {
   width: number
   height: number
@@ -9,5 +9,5 @@ export function createVideoFrame(width: number, height: number): VideoFrame {
   return { width, height, data: new Uint8Array(width * height + 2 * colourWidth(width) * colourWidth(height)) }
 }
 
-/** How many colour samples stand for so many pixels. */
+/** The number of chroma samples for this many pixels. */
 export const colourWidth = (pixels: number) => (pixels + 1) >> 1

@@ -12,8 +12,8 @@ const opaque = 0xff000000
 const replace = 1
 
 /**
- * Video inside another window, in a child of it: the host's own drawing leaves it out, and the pointer goes through it
- * to the host's page. It appears with its first frame.
+ * A child window that shows video inside a host window. The host doesn't paint over it, and pointer events pass through
+ * to the host's page. It is mapped with its first frame.
  */
 export class PaintedWindow {
   readonly #display: PictureDisplay
@@ -22,7 +22,7 @@ export class PaintedWindow {
   readonly #endWatch: () => void
   #hostSize: Size
   #insets: Insets
-  /** Of even size, as frames keep colours; the video's own may be smaller by one. */
+  /** Rounded up to an even size because of chroma subsampling. The video may be one pixel smaller. */
   #picture: SharedPicture | undefined
   #videoSize: Size = { width: 0, height: 0 }
   #isGone = false
@@ -55,7 +55,7 @@ export class PaintedWindow {
     this.#endWatch = () => ends.forEach((end) => end())
   }
 
-  /** Fails when the host has gone. */
+  /** Throws if the host window no longer exists. */
   static async open(display: PictureDisplay, part: VideoPart): Promise<PaintedWindow> {
     const { client } = display.x
     const [size, { visual }] = await Promise.all([
@@ -70,7 +70,7 @@ export class PaintedWindow {
     this.#place()
   }
 
-  /** Whether the frame's part at this place is now on the screen. */
+  /** Draws the given part of the frame. Returns whether it is now on the screen. */
   async paint(frame: VideoFrame, place: Place): Promise<boolean> {
     const { x, y, width, height } = place
     const whole = { width: width + (width % 2), height: height + (height % 2) }

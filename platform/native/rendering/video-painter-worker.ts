@@ -11,7 +11,7 @@ const display = await openPictureDisplay(workerData as string)
 const windows = new Map<number, PaintedWindow>()
 let parts: readonly VideoPart[] = []
 
-// One order after the other: a window must not end while a frame is drawn into it.
+// Messages are handled one at a time, so that a window isn't destroyed while a frame is drawn into it.
 let turn = Promise.resolve()
 port.on('message', (order: PaintOrder) => {
   turn = turn.then(() => carryOut(order))
@@ -51,7 +51,7 @@ async function paint(frame: VideoFrame): Promise<PaintAnswer> {
   return painted
 }
 
-/** One window that has gone must not keep the video from the others. */
+/** A window that has closed must not stop the video in the others. */
 async function unlessGone<Result>({ host }: VideoPart, act: () => Promise<Result>): Promise<Result | undefined> {
   try {
     return await act()

@@ -2,14 +2,14 @@ import { PictureWorker } from '../pictures/picture-worker.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
 import type { VideoPart } from './video-part.ts'
 
-/** What the worker is told. */
+/** Messages to the worker. */
 export type PaintOrder =
   { name: 'show'; parts: readonly VideoPart[] } | { name: 'paint'; frame: VideoFrame } | { name: 'end' }
 
-/** After each frame, the native ids of our windows that show it. */
+/** Sent after each frame: the native ids of the windows that show it. */
 export type PaintAnswer = number[]
 
-/** Draws the windows in a member's video into windows of ours. */
+/** Draws each window of a member's video into a local window. */
 export class VideoPainter {
   readonly #worker: PictureWorker<PaintOrder, PaintAnswer>
   #isBusy = false
@@ -33,7 +33,7 @@ export class VideoPainter {
     this.#worker.tell({ name: 'show', parts })
   }
 
-  /** Takes the frame's memory away. Of the frames that come while one is drawn, only the last is drawn too. */
+  /** Takes ownership of the frame's memory. Of the frames that arrive during a draw, only the newest is kept. */
   paint(frame: VideoFrame): void {
     if (this.#isBusy) {
       this.#next = frame
@@ -43,7 +43,7 @@ export class VideoPainter {
     this.#worker.tell({ name: 'paint', frame }, frame.data.buffer)
   }
 
-  /** Resolves when nothing is left of it on the desktop. */
+  /** Resolves when the worker has released its X resources. */
   end(): Promise<void> {
     return this.#worker.end()
   }

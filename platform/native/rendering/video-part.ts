@@ -1,12 +1,12 @@
-/** The part of a video that shows one of the sharer's windows, and the window of ours that it is drawn into. */
+/** Maps one of the sharer's windows in a video to the local window that shows it. */
 export interface VideoPart {
   /** The native id of our window. */
   host: number
   /** The id under which the sharer sends the window or display. */
   remoteId: number
-  /** What stays free at the sides of our window. */
+  /** The margins of our window that the video doesn't cover. */
   insets: Insets
-  /** 0xrrggbb, where there is no picture yet. */
+  /** The background until the first frame arrives, as 0xrrggbb. */
   color: number
   isPaused: boolean
 }

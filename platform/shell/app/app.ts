@@ -21,7 +21,7 @@ import { readProcessMetrics } from './process-metrics.ts'
 import { quitOnSignals } from './quit-on-signals.ts'
 import { setSchemeHandler } from './scheme-handler.ts'
 
-/** The application as a whole: its start, its end, and what it says of itself. */
+/** Electron's `app`: the application's life cycle, name and paths. */
 class App extends EventEmitter {
   readonly isPackaged = false
   readonly commandLine = new CommandLine(process.argv.slice(2))
@@ -34,7 +34,7 @@ class App extends EventEmitter {
 
   constructor() {
     super()
-    // The engine starts when the application first waits for it: until then, switches count.
+    // Chromium starts with the first "ready" listener. Switches can be added until then.
     this.on('newListener', (event) => {
       if (event === 'ready') void this.whenReady()
     })
@@ -70,7 +70,7 @@ class App extends EventEmitter {
     this.setPath('logs', folder)
   }
 
-  /** False when another instance has the user data folder; it has then got this one's command line. */
+  /** Returns false if another instance holds the user data folder. That instance receives this one's command line. */
   requestSingleInstanceLock(additionalData?: unknown): boolean {
     if (this.#lock) return true
     const lock = new InstanceLock(this.getPath('userData'))
@@ -86,12 +86,12 @@ class App extends EventEmitter {
     return true
   }
 
-  /** Asks whoever listens, and then each window; everybody can refuse. */
+  /** Emits the quit events and closes each window. Any listener can cancel the quit. */
   quit(): void {
     if (!this.#isQuitting) void this.#quit()
   }
 
-  /** Ends the application without a question. */
+  /** Exits without asking listeners or windows. */
   exit(code = 0): void {
     void this.#end(code)
   }
@@ -131,7 +131,7 @@ class App extends EventEmitter {
     return { applicationName: this.getName(), applicationVersion: this.getVersion(), ...this.#aboutPanel }
   }
 
-  /** Called when a window has gone and left none behind. */
+  /** Called when the last window has closed. */
   lastWindowClosed(): void {
     if (this.#isQuitting) return
     if (this.listenerCount('window-all-closed') > 0) this.emit('window-all-closed')
@@ -187,7 +187,7 @@ class App extends EventEmitter {
   async #end(code: number): Promise<void> {
     this.#isQuitting = true
     this.emit('quit', {}, code)
-    // The pages' data reach the disk before the folder is free for the next instance.
+    // Let Chromium flush the pages' data before the next instance can take the folder.
     if (isRunning()) await runtime().engine.stop()
     this.#lock?.release()
     if (this.#relaunch) {

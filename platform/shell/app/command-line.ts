@@ -1,11 +1,11 @@
-/** Switches for the engine. They count until it starts; the application's own command line comes first. */
+/** Chromium's switches. They can be changed until it starts, and the real command line takes precedence. */
 export class CommandLine {
   readonly #switches = new Map<string, string>()
 
   constructor(argv: readonly string[]) {
     for (const argument of argv) {
       const [, name, value] = /^--([\w-]+)(?:=(.*))?$/s.exec(argument) ?? []
-      if (name && enginesOwn.test(name)) this.appendSwitch(name, value)
+      if (name && chromiumSwitches.test(name)) this.appendSwitch(name, value)
     }
   }
 
@@ -18,6 +18,6 @@ export class CommandLine {
   }
 }
 
-/** What passes through from the application's command line; the rest of it is the application's. */
-const enginesOwn =
+/** The switches of the application's command line that are passed on to Chromium. */
+const chromiumSwitches =
   /^(remote-(debugging|allow)-|use-(fake|file|gl|angle)-|(en|dis)able-|force-|auto-|autoplay-|lang$|v$|vmodule$|log-|proxy-|ignore-|host-)/

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { InstanceLock, type SecondInstance } from './instance-lock.ts'
 
-test('gives a folder to one instance, which hears of the others until it ends', async () => {
+test('one instance holds a folder and receives the command lines of later ones until it exits', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'instance-lock-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const [first, second] = [new InstanceLock(folder), new InstanceLock(folder)]

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeF
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
-/** What a second start tells the first one. */
+/** What a second instance passes to the first. */
 export interface SecondInstance {
   argv: string[]
   workingDirectory: string
@@ -10,21 +10,21 @@ export interface SecondInstance {
 }
 
 /**
- * Makes a user data folder belong to one instance. The lock is a database's: the system lets go of it when the process
- * ends, however it ends. Later instances leave their command line as a file in a folder that the first one watches.
+ * Gives one instance exclusive use of a user data folder. The lock is an SQLite lock, which the system releases however
+ * the process ends. Later instances write their command line to a folder that the first one watches.
  */
 export class InstanceLock {
-  readonly #mailbox: string
+  readonly #inbox: string
   readonly #lock: DatabaseSync
   #watcher: FSWatcher | undefined
 
   constructor(userData: string) {
-    this.#mailbox = path.join(userData, 'second-instances')
-    mkdirSync(this.#mailbox, { recursive: true, mode: 0o700 })
+    this.#inbox = path.join(userData, 'second-instances')
+    mkdirSync(this.#inbox, { recursive: true, mode: 0o700 })
     this.#lock = new DatabaseSync(path.join(userData, 'instance.lock'))
   }
 
-  /** False when another instance holds the folder. */
+  /** Returns false if another instance holds the folder. */
   take(): boolean {
     try {
       this.#lock.exec('BEGIN EXCLUSIVE')
@@ -41,11 +41,11 @@ export class InstanceLock {
   }
 
   listen(onSecondInstance: (instance: SecondInstance) => void): void {
-    const letters = () => readdirSync(this.#mailbox).filter((name) => name.endsWith('.json'))
-    for (const name of letters()) rmSync(path.join(this.#mailbox, name)) // Left for an instance that has ended.
-    this.#watcher = watch(this.#mailbox, () => {
-      for (const name of letters()) {
-        const file = path.join(this.#mailbox, name)
+    const messages = () => readdirSync(this.#inbox).filter((name) => name.endsWith('.json'))
+    for (const name of messages()) rmSync(path.join(this.#inbox, name)) // Left over from an earlier run.
+    this.#watcher = watch(this.#inbox, () => {
+      for (const name of messages()) {
+        const file = path.join(this.#inbox, name)
         const instance = JSON.parse(readFileSync(file, 'utf8')) as SecondInstance
         rmSync(file)
         onSecondInstance(instance)
@@ -54,11 +54,11 @@ export class InstanceLock {
     this.#watcher.unref()
   }
 
-  /** Hands over to the instance that holds the folder. */
+  /** Passes a command line to the instance that holds the folder. */
   tell(instance: SecondInstance): void {
-    const file = path.join(this.#mailbox, `${process.pid}-${Date.now()}`)
+    const file = path.join(this.#inbox, `${process.pid}-${Date.now()}`)
     writeFileSync(file, JSON.stringify(instance), { mode: 0o600 })
-    renameSync(file, `${file}.json`) // It comes into sight whole.
+    renameSync(file, `${file}.json`) // The watcher must not see a half-written file.
   }
 }
 

@@ -3,7 +3,7 @@ import path from 'node:path'
 
 export type PathName = 'home' | 'appData' | 'userData' | 'sessionData' | 'logs' | 'temp' | 'exe'
 
-/** Where things lie unless the application says otherwise. */
+/** The defaults of `app.getPath`. */
 export function defaultPath(name: PathName, applicationName: string): string {
   const appData = process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config')
   const userData = path.join(appData, applicationName)

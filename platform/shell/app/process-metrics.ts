@@ -16,7 +16,7 @@ interface Reading {
 
 let last = new Map<number, Reading>()
 
-/** The processes below this one that belong to the application, this one first. Use of the processor is since the last call. */
+/** Returns metrics for this process and its descendants, this one first. CPU usage is measured since the last call. */
 export function readProcessMetrics(engineId: number | undefined): ProcessMetric[] {
   const processes = readProcesses()
   const family = new Set([process.pid, ...(engineId ? [engineId] : [])])
@@ -54,7 +54,7 @@ function typeOf(id: number): ProcessMetric['type'] {
   return types[type ?? ''] ?? 'Unknown'
 }
 
-/** All of the machine, parents before their children. */
+/** Lists all processes of the machine, parents before their children. */
 function readProcesses(): { id: number; parent: number; seconds: number; started: number }[] {
   const ids = readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
@@ -62,7 +62,7 @@ function readProcesses(): { id: number; parent: number; seconds: number; started
   return ids
     .sort((a, b) => a - b)
     .flatMap((id) => {
-      // The name before them can hold blanks and brackets.
+      // The process name before these fields can contain spaces and parentheses.
       const fields = read(id, 'stat').split(') ').at(-1)!.split(' ')
       if (fields.length < 20) return []
       const seconds = (Number(fields[11]) + Number(fields[12])) / ticksPerSecond

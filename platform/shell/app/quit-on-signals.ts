@@ -1,13 +1,15 @@
-/** A terminal sends a signal to every process of a command, and some pass it on: those that come together are one. */
-const togetherMs = 500
+/**
+ * A terminal signals every process of a command, and some forward the signal. Signals this close together count as one.
+ */
+const sameSignalWindowMs = 500
 
-/** Ends the application as its user does; a later signal doesn't wait for windows that no longer answer. */
+/** The first signal quits normally. A later one exits without waiting for windows that don't respond. */
 export function quitOnSignals(quit: () => void, exit: () => void): void {
   let last = 0
   let act = quit
   for (const signal of ['SIGHUP', 'SIGINT', 'SIGTERM'] as const) {
     process.on(signal, () => {
-      if (Date.now() - last > togetherMs) act()
+      if (Date.now() - last > sameSignalWindowMs) act()
       last = Date.now()
       act = exit
     })

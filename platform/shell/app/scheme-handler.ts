@@ -8,7 +8,7 @@ const icon = path.join(import.meta.dirname, 'icon.svg')
 /** The types of all schemes that this run has registered. */
 const mimeTypes = new Set<string>()
 
-/** Makes the desktop open links of a scheme with this application, or no longer. */
+/** Registers the command as the desktop's handler of a URL scheme. Without a command, removes the handler. */
 export function setSchemeHandler(scheme: string, command: readonly string[] | undefined): void {
   const mimeType = `x-scheme-handler/${scheme}`
   if (command) mimeTypes.add(mimeType)

@@ -1,6 +1,6 @@
 const heading = '[Default Applications]'
 
-/** The desktop's list of default applications with one of them changed, or removed. The rest stays as it is. */
+/** Returns the desktop's list of default applications with one entry changed or removed. */
 export function withDefaultHandler(list: string, mimeType: string, entry: string | undefined): string {
   const lines = list.split('\n')
   const start = lines.indexOf(heading)

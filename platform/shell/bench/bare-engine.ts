@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { findChromium } from '../engine/find-chromium.mjs'
 
-/** Chromium as it comes, with a profile of its own. */
+/** An unmodified Chromium with its own profile. */
 export class BareEngine {
   readonly folder = mkdtempSync(path.join(tmpdir(), 'bare-engine-'))
   #process: ChildProcess | undefined

@@ -1,4 +1,4 @@
-/** One line of a benchmark: a value, and the same measured on something simple in the same run. */
+/** One result of a benchmark, with a baseline measured in the same run. */
 export interface Figure {
   name: string
   value: number

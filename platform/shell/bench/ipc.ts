@@ -7,8 +7,8 @@ import { type Figure, medianTime } from './figure.ts'
 import { readyShell } from './ready-shell.ts'
 
 /**
- * Runs in the page: the times of so many questions, each asked when the last one was answered. The page's clock is too
- * coarse for a single quick one, so each time is the mean of a few.
+ * Runs in the page and times consecutive requests. The page's clock is too coarse for a single fast request, so each
+ * sample is the mean of several.
  */
 const timeEach = `async (count, ask) => {
   const times = []
@@ -21,7 +21,7 @@ const timeEach = `async (count, ask) => {
   return times
 }`
 
-/** A request of a page with the main process's answer, against a bare WebSocket that sends back what it gets. */
+/** Times a request from a page to the main process, against a bare WebSocket echo. */
 export async function benchIpc(): Promise<Figure[]> {
   await readyShell()
   const sockets = new WebSocketServer({ host: '127.0.0.1', port: 0 })

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-/** Serves a page that says when it has been painted, and hears it. */
+/** Serves a page that reports its first paint, and waits for that report. */
 export class PaintWatch {
   readonly #server: Server
   readonly #painted = new Map<string, () => void>()
@@ -34,7 +34,7 @@ export class PaintWatch {
     </script>`
   }
 
-  /** The milliseconds until a page that is opened with this query has been painted. */
+  /** Returns the milliseconds until the page opened with the given query has been painted. */
   async time(open: (query: string) => void): Promise<number> {
     const page = String(++this.#last)
     const painted = new Promise<void>((resolve) => this.#painted.set(page, resolve))

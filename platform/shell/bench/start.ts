@@ -10,7 +10,7 @@ import { PaintWatch } from './paint-watch.ts'
 const rounds = 7
 const program = path.join(import.meta.dirname, 'start-one-window.ts')
 
-/** The milliseconds until the smallest application has painted its window. */
+/** Returns the milliseconds until a minimal application has painted its window. */
 export async function timeShellStart(watch: PaintWatch, folder: string): Promise<number> {
   let shell!: ChildProcess
   const time = await watch.time((query) => {
@@ -22,7 +22,7 @@ export async function timeShellStart(watch: PaintWatch, folder: string): Promise
   return time
 }
 
-/** The command until its first window has been painted, against bare Chromium with the same page. */
+/** Times a start until the first window is painted, against bare Chromium with the same page. */
 export async function benchStart(): Promise<Figure[]> {
   const watch = await PaintWatch.open()
   const folder = mkdtempSync(path.join(tmpdir(), 'bench-start-'))
@@ -32,7 +32,7 @@ export async function benchStart(): Promise<Figure[]> {
     const time = await timeShellStart(watch, folder)
     const bareTime = await watch.time((query) => bare.start([watch.origin + query]))
     await bare.stop()
-    // The first ones make their profiles.
+    // The first round creates the profiles and isn't counted.
     if (round > 0) {
       times.push(time)
       bareTimes.push(bareTime)

@@ -9,7 +9,7 @@ import { readyShell } from './ready-shell.ts'
 
 const rounds = 12
 
-/** A new window until its page has been painted, against a new window of bare Chromium. */
+/** Times a new window until its page is painted, against a new window of bare Chromium. */
 export async function benchWindow(): Promise<Figure[]> {
   await readyShell()
   const watch = await PaintWatch.open()
@@ -29,7 +29,7 @@ export async function benchWindow(): Promise<Figure[]> {
     const bareTime = await watch.time((query) => {
       void browser.send('Target.createTarget', { url: watch.origin + query, newWindow: true })
     })
-    // The first ones pay for what is loaded once.
+    // The first rounds warm up and aren't counted.
     if (round > 1) {
       times.push(time)
       bareTimes.push(bareTime)

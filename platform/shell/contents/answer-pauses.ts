@@ -1,6 +1,6 @@
 import type { DevToolsSession } from '../engine/dev-tools.ts'
 
-/** Answers the synchronous questions of a page that asks them by a pause. A pause without a question just ends. */
+/** Answers the synchronous requests that a page makes through a debugger pause. Any other pause is resumed. */
 export async function answerPauses(
   session: DevToolsSession,
   answer: (request: Uint8Array) => Uint8Array,

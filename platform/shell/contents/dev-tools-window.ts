@@ -2,7 +2,7 @@ import { runtime } from '../engine/runtime.ts'
 import { nextWindow } from '../windows/next-window.ts'
 import { XWindow } from '../windows/x-window.ts'
 
-/** Opens the engine's developer tools for a page, in a window of their own, and answers their target's id. */
+/** Opens Chromium's developer tools for a page in their own window and returns their target id. */
 export async function openDevToolsWindow(targetId: string, title: string | undefined): Promise<string> {
   const { engine, x } = runtime()
   const opened = nextWindow(x, /^chromium/)

@@ -1,7 +1,7 @@
 import type { DevToolsSession } from '../engine/dev-tools.ts'
 import { nativeTheme } from '../system/native-theme.ts'
 
-/** Gives a page the application's light or dark colours, until the returned function is called. */
+/** Applies the application's light or dark colour scheme to a page until the returned function is called. */
 export function followTheme(session: DevToolsSession): () => void {
   const apply = () => {
     const value = nativeTheme.shouldUseDarkColors ? 'dark' : 'light'

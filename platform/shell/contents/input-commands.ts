@@ -18,7 +18,7 @@ const keyTypes = { keyDown: 'keyDown', rawKeyDown: 'rawKeyDown', keyUp: 'keyUp',
 const maskOf = (modifiers: readonly string[] = []) =>
   modifiers.reduce((mask, name) => mask | (modifierBits[name.toLowerCase()] ?? 0), 0)
 
-/** An application's own mouse event, in the engine's words. */
+/** Converts an Electron mouse event to a DevTools command. */
 export function mouseCommand(event: MouseInputEvent | MouseWheelInputEvent): MouseCommand {
   const { x, y, button = 'left', clickCount = 1, modifiers } = event
   const isMove = event.type === 'mouseMove' || event.type === 'mouseEnter' || event.type === 'mouseLeave'
@@ -30,13 +30,13 @@ export function mouseCommand(event: MouseInputEvent | MouseWheelInputEvent): Mou
   }
   if (event.type === 'mouseWheel') {
     const { deltaX = 0, deltaY = 0 } = event as MouseWheelInputEvent
-    // Electron counts the way of the content, the engine that of the view.
+    // Electron's deltas describe how the content moves, Chromium's how the view moves.
     return { ...command, deltaX: -deltaX, deltaY: -deltaY }
   }
   return isMove ? command : { ...command, button, clickCount }
 }
 
-/** An application's own key event, in the engine's words. */
+/** Converts an Electron key event to a DevTools command. */
 export function keyCommand({ type, keyCode, modifiers }: KeyboardInputEvent): KeyCommand {
   const isLetter = keyCode.length === 1
   return {

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { DevToolsSession } from '../engine/dev-tools.ts'
 import type { WebContents } from './web-contents.ts'
 
-/** Runs what the page itself does before it unloads; true when that refuses. */
+/** Dispatches "beforeunload" in the page. Evaluates to true if the page cancels it. */
 const askPage = `(() => {
   const event = document.createEvent('BeforeUnloadEvent')
   event.initEvent('beforeunload', false, true)
@@ -12,9 +12,9 @@ const askPage = `(() => {
 
 const answerTimeMs = 3000
 
-/** Lets the page and the application refuse to close, whoever wants it. */
+/** Closes a page unless the page or the application cancels the close. */
 export async function askToClose(contents: WebContents): Promise<void> {
-  const hangs = sleep(answerTimeMs, false, { ref: false }) // Such a page can't refuse.
+  const hangs = sleep(answerTimeMs, false, { ref: false }) // A hung page can't cancel the close.
   let isKept = await Promise.race([refuses(contents), hangs])
   if (!isKept) contents.emit('closing', { preventDefault: () => (isKept = true) })
   if (isKept) contents.emit('kept')
@@ -28,11 +28,11 @@ async function refuses(contents: WebContents): Promise<boolean> {
 }
 
 /**
- * Makes a click on the window's close button a question to us. The engine would ask the user, but only about pages that
- * were touched, and in a box of its own: this touches the page and dismisses the box before it is seen.
+ * Turns a click on the window's close button into a close request that we can cancel. Chromium shows its "beforeunload"
+ * dialog only for pages with a user gesture, so we fake a gesture and dismiss the dialog before it appears.
  */
 export function holdClosing(contents: WebContents, session: DevToolsSession): void {
-  const hasGone = () => {} // Then there is nothing left to hold.
+  const hasGone = () => {} // The page has closed.
   contents.ipc.on('shell:close', () => contents.close())
   contents.on('dom-ready', () => session.evaluate('0', { userGesture: true }).catch(hasGone))
   session.on('Page.javascriptDialogOpening', ({ type }) => {

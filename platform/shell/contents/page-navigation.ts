@@ -10,7 +10,7 @@ interface Load {
   reject(error: Error): void
 }
 
-/** Where a page is, and on its way to. Its events are told in the name of the page. */
+/** Tracks a page's address and pending load, and emits the navigation events on its `WebContents`. */
 export class PageNavigation {
   readonly #contents: WebContents
   #load: Load | undefined
@@ -24,11 +24,11 @@ export class PageNavigation {
   async load(url: string): Promise<void> {
     this.abort()
     const { promise: finished, resolve, reject } = Promise.withResolvers<void>()
-    finished.catch(() => {}) // Whoever asked for the load hears of it, or nobody wants to.
+    finished.catch(() => {}) // The caller handles the rejection.
     const load: Load = { url, resolve, reject }
     this.#load = load
     const session = await this.#contents.devTools()
-    // The page that is there lets go without a question.
+    // Tell the current document not to block the navigation.
     if (this.url && !this.#contents.isCrashed())
       await session.evaluate(`dispatchEvent(new Event('shell:navigate'))`).catch(() => {})
     this.#contents.emit('did-start-loading')
@@ -47,7 +47,7 @@ export class PageNavigation {
   async follow(target: PageTarget): Promise<void> {
     const { id, session } = target
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id !== id || frame.url.startsWith('chrome-extension:')) return // Its first, empty page is the engine's.
+      if (frame.id !== id || frame.url.startsWith('chrome-extension:')) return // Chromium's initial page.
       this.url = frame.url
       this.#contents.emit('did-navigate', {}, frame.url)
     })
@@ -70,14 +70,14 @@ export class PageNavigation {
     this.#contents.emit('did-finish-load', {})
   }
 
-  /** The end of a fast load is told before the engine's answer says which load it is. */
+  /** A fast load can finish before `Page.navigate` has returned its loader id. */
   #settle(): void {
     if (!this.#load || this.#load.loaderId !== this.#lastLoader) return
     this.#load.resolve()
     this.#load = undefined
   }
 
-  /** Lets the page go only where the main process sends it, and to pages of the application. */
+  /** Allows only navigations that the main process started or that stay within the application's pages. */
   async #guard({ id, session }: PageTarget, paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, frameId } = paused
     const isWanted = this.#load && !this.#load.loaderId
@@ -90,7 +90,7 @@ export class PageNavigation {
     const answer = isRefused
       ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       : session.send('Fetch.continueRequest', { requestId })
-    await answer.catch(() => {}) // The request has ended by itself.
+    await answer.catch(() => {}) // The request was cancelled.
   }
 
   #fail(load: Load, errorText: string): void {

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { pagesOrigin } from '../pages.ts'
 import type { WebContents } from './web-contents.ts'
 
-/** The local storage of the application's pages, for those windows that the engine gives none. */
+/** The pages' `localStorage`, for windows to which Chromium gives none. */
 class SharedStorage {
   readonly #keeper: WebContents
   readonly #pages = new Set<WebContents>()
@@ -25,7 +25,7 @@ class SharedStorage {
     return storage
   }
 
-  /** Gives a page the storage until it ends. */
+  /** Serves the storage to a page until the page is destroyed. */
   serve(page: WebContents): void {
     this.#pages.add(page)
     page.once('destroyed', () => this.#pages.delete(page))
@@ -49,7 +49,7 @@ class SharedStorage {
 
 let shared: Promise<SharedStorage> | undefined
 
-/** Opens at first use. */
+/** Returns the storage, which is opened on first use. */
 export function sharedStorage(openHiddenPage: () => WebContents): Promise<SharedStorage> {
   shared ??= SharedStorage.open(openHiddenPage())
   return shared

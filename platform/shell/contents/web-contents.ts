@@ -22,10 +22,10 @@ import { setPageZoom } from './page-zoom.ts'
 import { sharedStorage } from './shared-storage.ts'
 
 export interface ContentsOptions {
-  /** A page of the shell's own, of which the application knows nothing. */
+  /** A page that belongs to the shell and is hidden from the application. */
   isInternal?: boolean
   isTransparent?: boolean
-  /** The shell moves the window by its page. */
+  /** Whether the shell implements `app-region: drag` for this window. */
   isDraggable?: boolean
   captionButtons?: CaptionButtons
   zoomFactor?: number
@@ -45,7 +45,7 @@ export class WebContents extends EventEmitter {
   readonly #navigation = new PageNavigation(this)
   readonly #target: Promise<PageTarget>
   readonly #ends: (() => void)[] = []
-  /** The developer tools' target. */
+  /** The target id of the open developer tools. */
   #tools: Promise<string> | undefined
   #title = ''
   #zoomFactor: number
@@ -88,7 +88,7 @@ export class WebContents extends EventEmitter {
   }
 
   reload(): void {
-    void this.loadURL(this.getURL()).catch(() => {}) // 'did-fail-load' tells.
+    void this.loadURL(this.getURL()).catch(() => {}) // Reported by 'did-fail-load'.
   }
 
   getURL(): string {
@@ -162,7 +162,7 @@ export class WebContents extends EventEmitter {
     return this.#isDestroyed
   }
 
-  /** Gives the page the keyboard of its window. */
+  /** Gives the page the keyboard focus within its window. */
   focus(): void {
     void this.#order((session) => session.send('Page.bringToFront'))
   }
@@ -180,20 +180,20 @@ export class WebContents extends EventEmitter {
     else void this.#order((session) => session.send('Page.crash'))
   }
 
-  /** Asks the page and the application, which can both refuse. */
+  /** Closes the page unless the page or the application cancels the close. */
   close(): void {
-    askToClose(this).catch(() => {}) // It has gone by itself.
+    askToClose(this).catch(() => {}) // The page has closed already.
   }
 
-  /** Closes the page without a question. */
+  /** Closes the page unconditionally. */
   destroy(): void {
     if (this.#isDestroyed) return
     const closing = this.#target.then(({ id }) => runtime().engine.closeTarget(id))
-    closing.catch(() => {}) // It had gone already.
+    closing.catch(() => {}) // The page has closed already.
     this.end()
   }
 
-  /** The page has gone for good. */
+  /** Called when the page's target no longer exists. */
   end(): void {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
@@ -216,7 +216,7 @@ export class WebContents extends EventEmitter {
     this.on('did-finish-load', () => void this.#findProcess(target))
     holdClosing(this, session)
     const source = pageScript({ secret: this.#messages.secret, isTransparent, isDraggable, captionButtons })
-    // A navigation that overtakes the answers can begin in a process without the script.
+    // Wait for these: a navigation that starts earlier can load in a process without the script.
     await Promise.all([
       session.send('Page.enable'),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
@@ -228,7 +228,7 @@ export class WebContents extends EventEmitter {
     return target
   }
 
-  /** Sends the engine an order whose end shows by itself, or which no longer matters once the page has gone. */
+  /** Sends a command whose result isn't needed. It fails only when the page has closed, so errors are ignored. */
   async #order(send: (session: DevToolsSession) => Promise<unknown>): Promise<void> {
     await this.devTools()
       .then(send)

@@ -21,25 +21,25 @@ interface Message {
   sessionId?: string
 }
 
-/** The engine's DevTools protocol over its pair of pipes: JSON texts, each ended by a zero byte. */
+/** A client of Chromium's DevTools protocol over its two pipes. Messages are JSON, each terminated by a zero byte. */
 export class DevTools {
   readonly #toEngine: Writable
   readonly #pending = new Map<number, Pending>()
   readonly #sessions = new Map<string | undefined, DevToolsSession>()
   #lastId = 0
   #parts: Buffer[] = []
-  /** Speaks to the browser as a whole. */
+  /** The session of the browser itself. */
   readonly browser: DevToolsSession
 
   constructor(toEngine: Writable, fromEngine: Readable) {
     this.#toEngine = toEngine
-    toEngine.on('error', () => {}) // The engine's exit reports the end of both pipes.
+    toEngine.on('error', () => {}) // Reported when Chromium exits.
     fromEngine.on('data', (chunk: Buffer) => this.#read(chunk))
     this.browser = this.session(undefined)
     this.browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       const session = this.#sessions.get(sessionId)
       this.#sessions.delete(sessionId)
-      // The engine answers no command that its target didn't live to carry out.
+      // Chromium never answers commands whose target has closed.
       for (const [id, { method, sessionId: asked, reject }] of this.#pending) {
         if (asked !== sessionId) continue
         this.#pending.delete(id)
@@ -49,7 +49,7 @@ export class DevTools {
     })
   }
 
-  /** Speaks to one page, worker or other target that the browser session was attached to. */
+  /** Returns the session of an attached page, worker or other target. */
   session(id: string | undefined): DevToolsSession {
     let session = this.#sessions.get(id)
     if (!session) {
@@ -59,7 +59,7 @@ export class DevTools {
     return session
   }
 
-  /** Fails every command still open, and every later one. */
+  /** Rejects all pending and future commands. */
   end(reason: Error): void {
     for (const { reject } of this.#pending.values()) reject(reason)
     this.#pending.clear()
@@ -102,7 +102,7 @@ type Send = (method: string, params: unknown) => Promise<unknown>
 
 export class DevToolsSession {
   readonly #send: Send
-  /** The protocol's events, and "ended" once the target has gone. */
+  /** Emits the protocol's events, and "ended" when the target has closed. */
   readonly events = new EventEmitter().setMaxListeners(0)
 
   constructor(send: Send) {
@@ -126,7 +126,7 @@ export class DevToolsSession {
     return this
   }
 
-  /** The value of an expression, awaited if it is a promise, as plain data. */
+  /** Evaluates an expression, awaits it if it is a promise, and returns the result by value. */
   async evaluate<Value>(expression: string, options: { userGesture?: boolean } = {}): Promise<Value> {
     const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
       expression,

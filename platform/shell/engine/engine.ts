@@ -14,7 +14,7 @@ export interface Target {
   session: DevToolsSession
 }
 
-/** How a page's process ended, in Electron's words. */
+/** Why a renderer process exited, in Electron's terms. */
 export interface CrashDetails {
   reason: 'abnormal-exit' | 'killed' | 'crashed' | 'oom'
   exitCode: number
@@ -22,20 +22,20 @@ export interface CrashDetails {
 
 /** The page of a window. */
 export interface PageTarget extends Target {
-  /** The engine's tab, which only plain windows have. */
+  /** Chromium's tab id. Transparent windows have none. */
   tab: Promise<number> | undefined
 }
 
 interface StartOptions {
   program: string
-  /** Keeps the engine's own data. */
+  /** Chromium's profile folder. */
   folder: string
-  /** Where this process serves the pages. */
+  /** The port on which this process serves the pages. */
   port: number
   switches: readonly string[]
 }
 
-/** The engine's words for them. */
+/** Maps Chromium's termination statuses to Electron's. */
 const crashReasons: Record<string, CrashDetails['reason']> = {
   'abnormal termination': 'abnormal-exit',
   killed: 'killed',
@@ -43,7 +43,10 @@ const crashReasons: Record<string, CrashDetails['reason']> = {
   oom: 'oom',
 }
 
-/** Run by the extensions. The engine would end pages that it takes for idle when memory runs short. */
+/**
+ * These scripts run in the extensions. Without `autoDiscardable: false` Chromium discards idle pages when memory is
+ * low.
+ */
 const makePlainWindow = `chrome.windows.create({ type: 'popup', url: 'about:blank', focused: false, left: 0, top: 0 })
   .then(({ tabs: [tab] }) => chrome.tabs.update(tab.id, { autoDiscardable: false }))
   .then((tab) => tab.id)`
@@ -60,7 +63,7 @@ const lastOutputMs = 500
 export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   readonly devTools: DevTools
   readonly process: ChildProcess
-  /** Targets on their way: the next window's page, and extensions by their names. */
+  /** Callbacks for targets that are about to attach: the next window's page, and extensions by name. */
   readonly #expected = new Map<string, (target: Target) => void>()
   readonly #extensions = new Map<string, Promise<Target>>()
   #errorOutput = ''
@@ -84,7 +87,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // An interrupt at the terminal is for the application, which needs its pages to quit. Chromium ends with the pipe.
       detached: true,
-      // Otherwise the user's menu would list the window makers.
+      // Otherwise Chromium adds our extensions to the desktop's application menu.
       env: { ...process.env, XDG_DATA_HOME: path.join(folder, 'xdg') },
     })
     await once(child, 'spawn').catch((cause: unknown) => {
@@ -120,7 +123,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   async #prepare(): Promise<void> {
     const { browser } = this.devTools
     browser.on('Target.attachedToTarget', (target) => this.#attached(target))
-    this.#extension('plain-windows').catch(() => {}) // The first window tells.
+    this.#extension('plain-windows').catch(() => {}) // Opening the first window reports the error.
     await Promise.all([
       browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }, { type: 'app' }] }),
       browser.send('Target.setAutoAttach', {
@@ -136,12 +139,12 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     ])
   }
 
-  /** Opens a window with an empty page. One at a time: nothing but the order tells whose page arrives. */
+  /** Opens a window with an empty page. Calls must not overlap, because pages are matched to calls by order. */
   async openWindow(isTransparent: boolean): Promise<PageTarget> {
     const maker = await this.#extension(isTransparent ? 'transparent-windows' : 'plain-windows')
     const arrival = this.#expect('page')
     const made = maker.session.evaluate<number>(isTransparent ? makeTransparentWindow : makePlainWindow)
-    // The makers answer late, some only once the page has loaded; what counts of them here is a failure.
+    // The extension's call can return as late as the page's load, so only its failure matters here.
     const target = await Promise.race([arrival, made.then(() => arrival)])
     return { ...target, tab: isTransparent ? undefined : made }
   }
@@ -158,7 +161,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     await this.devTools.browser.send('Target.closeTarget', { targetId })
   }
 
-  /** Tells when a page's process ends before the page, until the returned function is called. */
+  /** Calls `onCrash` if the page's renderer process dies, until the returned function is called. */
   watchCrash(id: string, onCrash: (details: CrashDetails) => void): () => void {
     const listener = ({ targetId, status, errorCode }: Protocol.Target.TargetCrashedEvent) => {
       if (targetId === id) onCrash({ reason: crashReasons[status] ?? 'crashed', exitCode: errorCode })
@@ -168,7 +171,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     return () => events.off('Target.targetCrashed', listener)
   }
 
-  /** The graphics of the machine, by Electron's names. */
+  /** Returns GPU information in Electron's format. */
   async gpuInfo(): Promise<Record<string, unknown>> {
     const { gpu, modelName, modelVersion } = await this.devTools.browser.send('SystemInfo.getInfo')
     const { devices, auxAttributes } = gpu
@@ -186,17 +189,17 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
       .then((id) => chrome.processes.getProcessInfo([id], false).then((found) => found[id].osProcessId))`)
   }
 
-  /** Runs an expression where the engine's own functions for windows and processes are at hand. */
+  /** Evaluates an expression in the extension that has `chrome.windows` and `chrome.processes`. */
   async ask<Value>(expression: string): Promise<Value> {
     const { session } = await this.#extension('plain-windows')
     return session.evaluate<Value>(expression)
   }
 
-  /** Closes everything, after the pages' data has reached the disk. */
+  /** Closes Chromium and waits until it has flushed the pages' data. */
   async stop(): Promise<void> {
     if (this.process.exitCode !== null || this.process.signalCode !== null) return
     const ended = once(this, 'ended')
-    this.devTools.browser.send('Browser.close').catch(() => {}) // The end itself is the answer.
+    this.devTools.browser.send('Browser.close').catch(() => {}) // Chromium may exit before it replies.
     const tooLate = setTimeout(() => this.process.kill('SIGKILL'), 3000)
     await ended
     clearTimeout(tooLate)
@@ -216,22 +219,22 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   #attached({ sessionId, targetInfo: { targetId, type, openerId } }: Protocol.Target.AttachedToTargetEvent): void {
     const session = this.devTools.session(sessionId)
     const target = { id: targetId, session }
-    const hasGone = () => {} // Then there is nothing left to tell it.
+    const hasGone = () => {} // The target has closed.
     const begin = () => session.send('Runtime.runIfWaitingForDebugger').catch(hasGone)
     const isPage = type === 'page' || type === 'app'
     const isOwn = type === 'app' || (type === 'page' && !openerId)
     if (isPage) {
-      // A window that nobody asked for closes. It may not wait either: its process can be that of another page.
+      // Close windows that we didn't request. Resume them too, since they may share a process with another page.
       if (!isOwn || !this.#arrive('page', target)) this.closeTarget(targetId).catch(hasGone)
       void begin()
       return
     }
-    // An extension says its name once its script runs.
+    // Each extension logs its name when its script runs.
     session.once('Runtime.consoleAPICalled', ({ args }) => this.#arrive(String(args[0]?.value), target))
     session.send('Runtime.enable').then(begin, hasGone)
   }
 
-  /** Loads one of the extensions that make windows, at first use. */
+  /** Loads one of the extensions that create windows, on first use. */
   #extension(name: string): Promise<Target> {
     let extension = this.#extensions.get(name)
     if (!extension) {

@@ -5,7 +5,7 @@ import { EngineError } from './engine-error.ts'
 import { findChromium } from './find-chromium.mjs'
 import { makeWritableFolder, profileFolder } from './profile-folder.ts'
 
-/** What windows are made of: the engine, the pages' server and the desktop. */
+/** What every window needs: Chromium, the page server and the X connection. */
 export interface Runtime {
   engine: Engine
   server: PageServer

@@ -14,7 +14,7 @@ export interface DesktopCapturerSource {
 }
 
 export const desktopCapturer = {
-  /** The displays, then the windows from front to back, each with its picture. */
+  /** Returns the displays, then the windows from front to back, each with a thumbnail. */
   async getSources({
     types,
     thumbnailSize = { width: 150, height: 150 },

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { NativeImage as ElectronImage, Size } from 'electron'
 import { decodePng, encodePng, type Bitmap } from './png.ts'
 
-/** A picture in memory; an empty one stands for whatever could not be read. */
+/** An image in memory. An image that could not be read is empty. */
 export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 'toDataURL' | 'toPNG'> {
   readonly bitmap: Bitmap
 
@@ -10,7 +10,7 @@ export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 
     this.bitmap = bitmap
   }
 
-  /** A picture as the X server gives it, without anything see-through. */
+  /** Creates an opaque image from the X server's pixel format. */
   static fromBgra(bytes: Buffer, width: number, height: number): NativeImage {
     const pixels = new Uint8Array(bytes.length)
     for (let at = 0; at < bytes.length; at += 4) {
@@ -27,7 +27,7 @@ export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 
     return { width: this.bitmap.width, height: this.bitmap.height }
   }
 
-  /** The pixels as the X server takes them. */
+  /** Returns the pixels in the X server's format. */
   toPremultipliedBgra(): Buffer {
     const { pixels } = this.bitmap
     const bytes = Buffer.alloc(pixels.length)

@@ -31,7 +31,7 @@ function chunk(type: string, data: Buffer = Buffer.alloc(0)): Buffer {
   return bytes
 }
 
-/** The picture of a PNG file with 8 bits a colour and without a palette; throws for anything else. */
+/** Decodes a PNG with 8 bits per channel and no palette. Throws for anything else. */
 export function decodePng(file: Buffer): Bitmap {
   if (!file.subarray(0, 8).equals(signature)) throw new Error('Not a PNG file')
   const data = []

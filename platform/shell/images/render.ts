@@ -1,6 +1,6 @@
 import { ask, type XDisplay } from '../x11/x-display.ts'
 
-/** The X server's extension that mixes and scales pictures; here is what we use of it. */
+/** The part of the X Render extension that we use. */
 export interface Render {
   readonly rgba32: number
   readonly PictOp: { Src: number; Over: number }

@@ -8,8 +8,8 @@ const isViewable = 2
 const includeInferiors = 1
 
 /**
- * A small picture of a part of a window. The X server does the scaling, so only the small picture travels. Under a
- * compositor a window is whole also where others cover it; one that is minimised or gone gives an empty picture.
+ * Returns a thumbnail of an area of a window. The X server scales it, so only the small image is transferred. Under a
+ * compositor, covered parts are included. A minimised or closed window gives an empty image.
  */
 export async function thumbnail(x: XDisplay, window: number, area: Rectangle, limits: Size): Promise<NativeImage> {
   const { client } = x
@@ -27,7 +27,7 @@ export async function thumbnail(x: XDisplay, window: number, area: Rectangle, li
   render.CreatePicture(pictures[0]!, window, format, { subwindowMode: includeInferiors })
   let { x: left, y: top, width, height } = area
   do {
-    // Halving mixes four pixels into one; a single long step would skip most of them.
+    // Scale in halves: each step averages four pixels, while a single large step would skip most of them.
     const nextWidth = Math.max(goal.width, Math.ceil(width / 2))
     const nextHeight = Math.max(goal.height, Math.ceil(height / 2))
     const [source, pixmap, picture] = [pictures.at(-1)!, client.AllocID(), client.AllocID()]

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { acceleratorLabel, matchesAccelerator } from './accelerator.ts'
 
-/** "C-S M KeyM": modifiers, key and code of one press. */
+/** Parses a key press written as modifiers, key and code: "C-S M KeyM". */
 function press(text: string) {
   const [held, key, code] = text.split(' ') as [string, string, string]
   const isHeld = (sign: string) => held.includes(sign)

@@ -59,18 +59,18 @@ function parse(accelerator: string): Parsed {
   return parsed
 }
 
-/** Whether the key press is the one that the accelerator text describes. */
+/** Whether the key press matches the accelerator. */
 export function matchesAccelerator(accelerator: string, stroke: KeyStroke): boolean {
   const wanted = parse(accelerator)
   if (wanted.ctrlKey !== stroke.ctrlKey || wanted.altKey !== stroke.altKey || wanted.metaKey !== stroke.metaKey) {
     return false
   }
   const isLetterOrDigit = /^[A-Z0-9]$/.test(wanted.key)
-  // Many signs need Shift on one keyboard and none on another, so there it counts only when it is asked for.
+  // Many symbols need Shift on one layout but not on another, so an extra Shift is ignored for them.
   const isSign = wanted.key.length === 1 && wanted.key !== ' ' && !isLetterOrDigit
   if (wanted.shiftKey !== stroke.shiftKey && !(isSign && stroke.shiftKey)) return false
   if (stroke.key.toUpperCase() === wanted.key.toUpperCase()) return true
-  // On a Greek or Cyrillic keyboard, and for digits with Shift, the place of the key decides.
+  // On Greek or Cyrillic layouts, and for digits with Shift, match the physical key.
   return isLetterOrDigit && !/^[a-z0-9]$/i.test(stroke.key) && /^(Key|Digit)(.)$/.exec(stroke.code)?.[2] === wanted.key
 }
 

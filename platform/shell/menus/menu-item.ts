@@ -42,10 +42,10 @@ export class MenuItem {
     this.visible = given.visible ?? true
     this.checked = given.checked ?? false
     this.#click = given.click
-    if (this.accelerator) acceleratorLabel(this.accelerator) // A wrong one shows at once, not at the first key press.
+    if (this.accelerator) acceleratorLabel(this.accelerator) // Throws now if it is invalid, not at the first key press.
   }
 
-  /** Does what a click on the item does. */
+  /** Activates the item. */
   click(window = focusedWindow()): void {
     if (!this.enabled) return
     if (this.type === 'checkbox') this.checked = !this.checked

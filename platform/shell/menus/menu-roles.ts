@@ -7,11 +7,11 @@ const editCommands = ['undo', 'redo', 'cut', 'copy', 'paste', 'delete', 'selectA
 export const isEditCommand = (role: Role): role is (typeof editCommands)[number] =>
   editCommands.some((each) => each === role)
 
-/** What an item with a role is as long as its options don't say otherwise. */
+/** The default options of items with a role. */
 export const menuRoles: Partial<Record<Role, MenuItemConstructorOptions>> = {
   about: { label: 'About' },
   quit: { label: 'Quit' },
-  // Pages know these keys themselves, so the menu only shows them.
+  // Pages handle these keys themselves, so the menu only displays them.
   undo: { label: 'Undo', accelerator: 'CommandOrControl+Z', registerAccelerator: false },
   redo: { label: 'Redo', accelerator: 'CommandOrControl+Y', registerAccelerator: false },
   cut: { label: 'Cut', accelerator: 'CommandOrControl+X', registerAccelerator: false },

@@ -23,12 +23,12 @@ export class Menu {
     return menu
   }
 
-  /** The application menu has no bar of its own: it gives every window of the application its accelerators. */
+  /** The application menu is never shown as a bar. It provides the accelerators of every window. */
   static setApplicationMenu(menu: Menu | null): void {
     applicationMenu = menu
   }
 
-  /** Opens the menu at a place in the window, or at the pointer. */
+  /** Opens the menu at a position in the window, or at the pointer. */
   popup({ window, x, y, callback }: PopupOptions = {}): void {
     const origin = window?.getBounds()
     const isPlaced = origin && x !== undefined && y !== undefined
@@ -36,7 +36,7 @@ export class Menu {
     void this.openAt(point, window).then(callback)
   }
 
-  /** Opens the menu at a place on the desktop, and does what the user chooses. */
+  /** Opens the menu at a screen position and activates the item that the user chooses. */
   async openAt(point: Point, window?: BrowserWindow): Promise<void> {
     const area = screen.getDisplayNearestPoint(point).workArea
     try {
@@ -69,7 +69,7 @@ export class Menu {
 
 function linesOf(menu: Menu | undefined): MenuLine[] {
   const shown = menu?.items.filter((item) => item.visible) ?? []
-  // Hidden items can leave separators without anything to separate.
+  // Hidden items can leave separators at the ends or next to each other.
   const needed = shown.filter(
     ({ type }, i) => type !== 'separator' || (i > 0 && i < shown.length - 1 && shown[i - 1]!.type !== 'separator'),
   )
@@ -78,7 +78,7 @@ function linesOf(menu: Menu | undefined): MenuLine[] {
     return {
       commandId: item.commandId,
       type: item.type,
-      // "&" marks a letter to press, and "&&" stands for the sign itself.
+      // "&" marks a mnemonic, and "&&" is a literal ampersand.
       label: item.label.replace(/&(.?)/g, '$1'),
       shortcut: item.accelerator ? acceleratorLabel(item.accelerator) : '',
       isEnabled: item.enabled && (!item.submenu || lines.length > 0),
@@ -88,7 +88,7 @@ function linesOf(menu: Menu | undefined): MenuLine[] {
   })
 }
 
-/** Does what the item of the application menu does whose accelerator was pressed, if there is one. */
+/** Activates the application menu's item whose accelerator matches the key press, if any. */
 export function runAccelerator(stroke: KeyStroke, window: BrowserWindow): void {
   for (const item of applicationMenu?.allItems() ?? []) {
     const { enabled, accelerator, registerAccelerator } = item

@@ -8,7 +8,7 @@ import { serveFile } from '../pages.ts'
 const pages = path.join(import.meta.dirname, '../own-pages')
 const plexSans = path.dirname(fileURLToPath(import.meta.resolve('@ibm/plex-sans/package.json')))
 
-/** Gives the shell's own windows, below /shell/, their page, its scripts without their types, and the font. */
+/** Serves the shell's own windows under /shell/: their page, its scripts with types stripped, and the font. */
 export const answerFromShell: RequestListener = (request, response) => {
   const address = request.url!.slice('/shell'.length)
   if (address.startsWith('/fonts/')) {

@@ -8,9 +8,9 @@ export interface Codec {
 type MessagePack = Pick<typeof import('msgpackr'), 'addExtension'> & { Packr: typeof Packr }
 
 /**
- * What processes send to each other: plain data with maps, sets, dates, byte arrays and errors, absent apart from null.
- * Anything else, such as a function, fails at the sender. This function also runs in the pages, from its own text: it
- * uses nothing but its argument.
+ * Encodes messages between processes: plain data, maps, sets, dates, byte arrays and errors, with undefined distinct
+ * from null. Anything else, such as a function, throws at the sender. This function's source is also injected into the
+ * pages, so it must not refer to anything outside itself.
  */
 export function createCodec({ Packr, addExtension }: MessagePack): Codec {
   const refuse = (kind: string) => () => {

@@ -5,7 +5,7 @@ interface Bridge {
   closed(): void
 }
 
-/** One end of a private channel. Whatever is sent waits until the other end listens. */
+/** One end of a message channel. Messages are queued until the other end is started. */
 export class MessagePortMain extends EventEmitter<{
   message: [{ data: unknown; ports: MessagePortMain[] }]
   close: []
@@ -41,7 +41,7 @@ export class MessagePortMain extends EventEmitter<{
     this.emit('close')
   }
 
-  /** Hands this end to a page: what arrives here goes there from now on. */
+  /** Transfers this end to a page, which receives its messages from now on. */
   bridge(bridge: Bridge): void {
     if (this.#bridge) throw new TypeError('A port can be handed over only once')
     this.#bridge = bridge

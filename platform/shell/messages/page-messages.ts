@@ -6,15 +6,15 @@ import { createCodec } from './create-codec.ts'
 import { createLink } from './create-link.ts'
 import type { IpcMain, IpcMainEvent } from './ipc-main.ts'
 import { MessagePortMain } from './message-port-main.ts'
-import type { PageDoor } from './page-server.ts'
+import type { PageConnection } from './page-server.ts'
 
 const codec = createCodec(msgpackr)
 
-/** The main process's end of the conversation with one page. */
-export class PageMessages implements PageDoor {
+/** The main process's end of the connection to one page. */
+export class PageMessages implements PageConnection {
   readonly secret = randomBytes(24).toString('base64url')
   readonly #contents: WebContents
-  /** Who hears the page, the first one first. */
+  /** The emitters that receive the page's messages, in order. */
   readonly #listeners: readonly IpcMain[]
   readonly #ports = new Map<number, MessagePortMain>()
   #socket: WebSocket | undefined
@@ -43,7 +43,7 @@ export class PageMessages implements PageDoor {
     this.#link.attach(socket)
   }
 
-  /** Ends the talk with the document that was there; the next one begins its own. */
+  /** Closes the connection to the current document. The next document opens its own. */
   disconnect(): void {
     this.#closeSocket()
     for (const port of this.#ports.values()) port.close()
@@ -113,7 +113,7 @@ export class PageMessages implements PageDoor {
 
   #emit(channel: string, event: IpcMainEvent, args: unknown[]): void {
     for (const listener of this.#listeners) {
-      // Without a listener the channel "error" would end the process.
+      // Emitting "error" without a listener would throw.
       if (listener.listenerCount(channel) > 0) listener.emit(channel, event, ...args)
     }
   }
@@ -133,7 +133,7 @@ export class PageMessages implements PageDoor {
   }
 }
 
-/** A listener's fault comes to light, but neither leaves a waiting page without answer nor ends what its socket hears. */
+/** Rethrows a listener's error asynchronously, so that the page still gets its reply and its socket keeps working. */
 function throwLater(error: unknown): void {
   setImmediate(() => {
     throw error

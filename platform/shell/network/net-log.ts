@@ -13,7 +13,7 @@ type Network = Protocol.Network.RequestWillBeSentEvent &
   Protocol.Network.WebSocketCreatedEvent &
   Protocol.Network.WebSocketFrameErrorEvent
 
-/** The engine's events that get a line, and what it says. Headers and contents stay out. */
+/** The network events that are logged, and their fields. Headers and bodies are left out. */
 const lines: Record<string, (event: Network) => object> = {
   requestWillBeSent: ({ request, type }) => ({ type, method: request.method, url: withoutSecrets(request.url) }),
   responseReceived: ({ response: { status, protocol, remoteIPAddress } }) => ({ status, protocol, remoteIPAddress }),
@@ -32,7 +32,7 @@ const lineOf = (fields: object) => JSON.stringify({ time: Date.now(), ...fields 
 let file: WriteStream | undefined
 let ends: (() => void)[] = []
 
-/** Writes the network events of all pages into a file, one a line; it is whole JSON once logging has stopped. */
+/** Writes the network events of all pages to a file, one per line. The file is valid JSON once logging has stopped. */
 export const netLog = {
   async startLogging(path: string): Promise<void> {
     if (file) throw new Error('There is already a net log running')
@@ -59,7 +59,7 @@ export const netLog = {
   },
 }
 
-/** Without a detour before the engine is told, or it would load a new window's page first. */
+/** Add no further awaits before `Network.enable`, or a new window's page would load first. */
 async function watch(contents: WebContents): Promise<void> {
   try {
     const session = await contents.devTools()
@@ -75,6 +75,6 @@ async function watch(contents: WebContents): Promise<void> {
     await enabled
     ends.push(() => void session.send('Network.disable').catch(() => {}))
   } catch {
-    // The page has gone, and with it what there was to log.
+    // The page has closed, so there is nothing to log.
   }
 }

@@ -1,4 +1,4 @@
-/** Makes an element; texts enter the page as text only. */
+/** Creates an element. String children become text nodes, never markup. */
 export function element<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   attributes: Record<string, string | boolean> = {},

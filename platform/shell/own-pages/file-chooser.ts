@@ -3,7 +3,7 @@ import { element } from './element.ts'
 import { FileList } from './file-list.ts'
 import { above, nameOf, wholePath } from './paths.ts'
 
-/** Draws a file chooser and answers the chosen paths, or null. */
+/** Draws a file chooser. Calls `finish` with the chosen paths, or with null. */
 export function showFileChooser(
   chooser: FileChooserContent,
   readFolder: (path: string) => Promise<FolderEntry[]>,
@@ -28,7 +28,7 @@ export function showFileChooser(
   const filter = element('select', { 'aria-label': 'Kind of file' }, ...kinds)
   filter.addEventListener('change', () => show())
 
-  /** Opens a folder where files are wanted; otherwise answers with what is selected. */
+  /** Finishes with the selection, or opens the selected folder if files are wanted. */
   const accept = () => {
     const selected = [...list.selected]
     const chosen = selected.filter(canChoose).map(pathOf)
@@ -67,12 +67,12 @@ export function showFileChooser(
     list.element.focus()
   }
 
-  /** Lets the user type a path in the trail's place. */
+  /** Replaces the breadcrumbs with a field for typing a path. */
   const askForPath = (start: string) => {
     const field = element('input', { 'aria-label': 'Path', spellcheck: 'false' })
     field.value = start
     field.addEventListener('keydown', (event) => {
-      event.stopPropagation() // The other keys don't mean the list here.
+      event.stopPropagation() // Keep the keys from the file list.
       if (event.key === 'Enter') void goTo(wholePath(field.value, folder, chooser.home))
       else if (event.key === 'Escape') void open(folder)
     })
@@ -80,7 +80,7 @@ export function showFileChooser(
     field.focus()
   }
 
-  /** Answers with a file that was typed, and opens anything else. */
+  /** Finishes if the typed path is a file that can be chosen. Otherwise opens it as a folder. */
   const goTo = async (path: string) => {
     const neighbours = await readFolder(above(path)).catch(() => [])
     const found = neighbours.find(({ name }) => name === nameOf(path))

@@ -4,10 +4,10 @@ import { TypeAhead } from './type-ahead.ts'
 
 interface FileListOptions {
   isMultiple: boolean
-  /** Whether an entry can be an answer; others are there to be opened. */
+  /** Whether an entry can be chosen. Other entries can only be opened. */
   canChoose: (entry: FolderEntry) => boolean
   onSelect: () => void
-  /** A double click, or Enter. */
+  /** Called on a double click or Enter. */
   onOpen: () => void
 }
 
@@ -34,7 +34,7 @@ export class FileList {
     })
   }
 
-  /** Shows the entries, and marks the one of that name; without entries it shows the notice. */
+  /** Shows the entries and selects the one named `marked`. An empty list shows the notice. */
   show(entries: FolderEntry[], marked: string | undefined, notice: string): void {
     this.#entries = entries
     this.#typeAhead = new TypeAhead()
@@ -57,7 +57,7 @@ export class FileList {
     return row
   }
 
-  /** Moves to an entry. Ctrl adds it or takes it away; Shift adds all on the way. */
+  /** Selects an entry. Ctrl toggles it, and Shift selects the range up to it. */
   #select(at: number, { ctrlKey = false, shiftKey = false } = {}): void {
     const { selected } = this
     const entry = this.#entries[at]
@@ -85,7 +85,7 @@ export class FileList {
     this.#options.onSelect()
   }
 
-  /** Whether the key meant something here. */
+  /** Returns whether the key was handled. */
   #take(event: KeyboardEvent): boolean {
     const { key, ctrlKey, altKey } = event
     const last = this.#entries.length - 1

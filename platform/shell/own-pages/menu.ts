@@ -7,13 +7,13 @@ const submenuDelayMs = 150
 
 interface Panel {
   element: HTMLElement
-  /** The entries that can be reached, with what they stand for. */
+  /** The selectable elements and their menu lines. */
   entries: Map<HTMLElement, MenuLine>
   parent: HTMLElement | null
   typeAhead: TypeAhead
 }
 
-/** Draws a menu over the whole window and answers the chosen command, or null. */
+/** Draws a menu in a full-size window. Calls `finish` with the chosen command id, or with null. */
 export function showMenu({ lines, point, area }: MenuContent, finish: (commandId: number | null) => void): () => void {
   const panels: Panel[] = []
   let submenuTimer = 0
@@ -37,7 +37,7 @@ export function showMenu({ lines, point, area }: MenuContent, finish: (commandId
     return panel
   }
 
-  /** A submenu overlaps its parent's edge a little, and its first entry stands level with the parent entry. */
+  /** A submenu overlaps its parent slightly, and its first entry lines up with the parent entry. */
   const anchorOf = (parent: HTMLElement | null) => {
     if (!parent) return { ...point, width: 0, height: 0 }
     const { x, y, width, height } = parent.getBoundingClientRect()

@@ -3,7 +3,7 @@ import { element } from './element.ts'
 
 const signs = { none: '', info: 'i', error: '!', question: '?', warning: '!' }
 
-/** Draws a message box and answers the chosen button's index, or null when it was closed without a choice. */
+/** Draws a message box. Calls `finish` with the chosen button's index, or null if it was closed without a choice. */
 export function showMessageBox(
   box: MessageBoxContent,
   finish: (answer: { button: number | null; isChecked: boolean }) => void,

@@ -1,7 +1,7 @@
 export const above = (path: string) => path.replace(/\/[^/]*$/, '') || '/'
 export const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
-/** What a user means who types "~/Pictures", "../notes" or "/tmp/" in a folder. */
+/** Resolves a typed path such as "~/Pictures", "../notes" or "/tmp/" against the current folder. */
 export function wholePath(typed: string, folder: string, home: string): string {
   const path = typed.replace(/^~(?=\/|$)/, home)
   const steps: string[] = []

@@ -6,8 +6,8 @@ export interface Rect {
 }
 
 /**
- * Where a menu opens: beside its parent entry, or at a point (a place without a width). It changes sides where the room
- * ends, and never leaves the area.
+ * Positions a menu beside its anchor, which is the parent entry or a point. The menu flips to the other side if there
+ * is no room, and stays inside the area.
  */
 export function placePanel(
   anchor: Rect,

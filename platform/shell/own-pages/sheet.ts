@@ -8,7 +8,7 @@ const { ipcRenderer } = globalThis as unknown as { ipcRenderer: IpcRenderer }
 
 let stop = () => {}
 
-// Sizes are only right in the right font, and it would otherwise load with the first text.
+// Load the fonts up front, because sizes measured with a fallback font are wrong.
 const fonts = Promise.all([400, 500, 600].map((weight) => document.fonts.load(`${weight} 13px 'IBM Plex Sans'`)))
 
 ipcRenderer.on('sheet-show', async (_event, content: SheetContent) => {
@@ -35,7 +35,7 @@ function clear(): void {
   document.body.replaceChildren()
 }
 
-// The main process gives the window its size by what is drawn, and its outline where the desktop can't mix colours.
+// Report the drawn rectangles. The main process sizes the window by them and, without a compositor, shapes it.
 new MutationObserver(() => {
   const cards = [...document.body.children].map((card): Rectangle => {
     const { x, y, width, height } = card.getBoundingClientRect()

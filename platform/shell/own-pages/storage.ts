@@ -1,4 +1,4 @@
-// Out of sight: shows the main process the storage that the application's pages share, and writes into it.
+// A hidden page through which the main process reads and writes the pages' shared `localStorage`.
 import type { IpcRenderer } from 'electron'
 
 const { ipcRenderer } = globalThis as unknown as { ipcRenderer: IpcRenderer }

@@ -1,6 +1,6 @@
 const longestPauseMs = 700
 
-/** Finds entries by the letters that a user types without a pause. */
+/** Finds list entries by their first letters as the user types. */
 export class TypeAhead {
   #text = ''
   #lastKeyAt = -Infinity
@@ -9,7 +9,7 @@ export class TypeAhead {
     return event.timeStamp - this.#lastKeyAt < longestPauseMs
   }
 
-  /** The place of the next name that begins with what was typed, or -1; one letter again and again goes on and on. */
+  /** Returns the index of the next name that starts with the typed letters, or -1. Repeating a letter cycles. */
   find(event: KeyboardEvent, names: string[], current: number): number {
     this.#text = (this.isGoingOn(event) ? this.#text : '') + event.key.toLowerCase()
     this.#lastKeyAt = event.timeStamp

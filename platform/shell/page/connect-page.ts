@@ -1,10 +1,10 @@
-import type { AskAtOnce } from './ask-at-once.ts'
+import type { SendSync } from './send-sync.ts'
 import type { Codec } from '../messages/create-codec.ts'
 import type { createLink } from '../messages/create-link.ts'
 
 type Listener = (event: object, ...args: never[]) => void
 
-/** What the page's other helpers use of it. */
+/** The part of `ipcRenderer` that the other page scripts use. */
 export interface PageIpc {
   on(channel: string, listener: (event: object, ...args: never[]) => void): unknown
   send(channel: string, ...args: unknown[]): void
@@ -14,7 +14,7 @@ export interface PageIpc {
 /**
  * Gives a page its `ipcRenderer`, before any of the page's own scripts runs.
  */
-export function connectPage(codec: Codec, makeLink: typeof createLink, secret: string, ask: AskAtOnce): PageIpc {
+export function connectPage(codec: Codec, makeLink: typeof createLink, secret: string, ask: SendSync): PageIpc {
   const listeners = new Map<string, { listener: Listener; isOnce: boolean }[]>()
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const ports = new Map<number, MessagePort>()
@@ -39,7 +39,7 @@ export function connectPage(codec: Codec, makeLink: typeof createLink, secret: s
   }
   connect()
 
-  /** A port of the page whose other end is in another process. */
+  /** Connects a local port to its other end in another process. */
   const adopt = (id: number, port: MessagePort) => {
     ports.set(id, port)
     port.onmessage = ({ data }) => put('port', id, data)
@@ -114,7 +114,7 @@ export function connectPage(codec: Codec, makeLink: typeof createLink, secret: s
     },
     sendSync: (channel: string, ...args: unknown[]) => codec.decode(ask(codec.encode([channel, args]))),
     postMessage(channel: string, message: unknown, transfer: MessagePort[] = []) {
-      // The main process counts the ports that it hands out upwards.
+      // Our port ids are negative, because those of the main process are positive.
       const ids = transfer.map(() => --lastPort)
       put('post', channel, message, ids)
       for (const [index, port] of transfer.entries()) adopt(ids[index]!, port)

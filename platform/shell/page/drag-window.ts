@@ -1,6 +1,6 @@
 import type { PageIpc } from './connect-page.ts'
 
-/** Lets a window without a frame be moved by the parts of its page that the style `app-region: drag` names. */
+/** Lets the user move a frameless window by elements with the style `app-region: drag`. */
 export function dragWindow(ipc: PageIpc): void {
   const isDragged = (target: EventTarget | null) => {
     for (let element = target as Element | null; element instanceof Element; element = element.parentElement) {
@@ -16,7 +16,7 @@ export function dragWindow(ipc: PageIpc): void {
       event.preventDefault()
       event.stopImmediatePropagation()
       const element = event.target as Element
-      // The window follows the pointer, which so never leaves it for long; the capture covers the rest.
+      // The window lags behind the pointer, so capture it in case it leaves the window.
       element.setPointerCapture(event.pointerId)
       const grip = { x: event.clientX, y: event.clientY }
       const move = () => ipc.send('shell:drag', grip)

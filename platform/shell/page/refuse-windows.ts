@@ -1,4 +1,4 @@
-/** Keeps a page from opening windows by itself, whether its script wants one or a click on a link. */
+/** Prevents a page from opening windows, by script or by a click on a link. */
 export function refuseWindows(): void {
   window.open = () => null
   const refuse = (event: MouseEvent) => {

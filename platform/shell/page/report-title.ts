@@ -1,6 +1,6 @@
 import type { PageIpc } from './connect-page.ts'
 
-/** Tells each title that the page gives itself. A page without one leaves the window's alone. */
+/** Reports changes of the document's title. An empty title leaves the window's title unchanged. */
 export function reportTitle(ipc: PageIpc): void {
   let last = ''
   const report = () => {

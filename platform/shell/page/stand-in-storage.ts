@@ -1,8 +1,8 @@
 import type { PageIpc } from './connect-page.ts'
 
 /**
- * Transparent windows have no local storage of their own. This one is a copy of what the other windows share, kept in
- * step by the main process.
+ * Transparent windows have no `localStorage`. This replacement is a copy of the other windows' storage that the main
+ * process keeps in sync.
  */
 export function standInStorage(ipc: PageIpc): void {
   let items: Map<string, string> | undefined

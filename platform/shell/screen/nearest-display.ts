@@ -1,6 +1,6 @@
 import type { Point, Rectangle } from 'electron'
 
-/** The display at a point, or else the one closest to it; the first of several wins. */
+/** Returns the display that contains the point, or else the closest one. The first wins a tie. */
 export function nearestDisplay<Place extends { bounds: Rectangle }>(
   { x, y }: Point,
   displays: readonly Place[],
@@ -13,7 +13,7 @@ export function nearestDisplay<Place extends { bounds: Rectangle }>(
   return displays.reduce((best, display) => (distance(display) < distance(best) ? display : best))
 }
 
-/** The display that holds most of an area; when none holds any of it, the one closest to its centre. */
+/** Returns the display that contains most of the area. If none overlaps it, returns the one closest to its centre. */
 export function matchingDisplay<Place extends { bounds: Rectangle }>(
   area: Rectangle,
   displays: readonly Place[],
@@ -27,7 +27,7 @@ export function matchingDisplay<Place extends { bounds: Rectangle }>(
   return shared(best) > 0 ? best : nearestDisplay(centre, displays)
 }
 
-/** What two areas have in common; without width or height when that is nothing. */
+/** Returns the intersection of two rectangles. Its width or height is 0 if they don't overlap. */
 export function overlapOf(a: Rectangle, b: Rectangle): Rectangle {
   const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)]
   const width = Math.max(0, Math.min(a.x + a.width, b.x + b.width) - x)

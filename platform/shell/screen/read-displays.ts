@@ -6,7 +6,7 @@ const getMonitors = 42
 const quarterTurns: Record<number, number> = { 1: 0, 2: 90, 4: 180, 8: 270 }
 
 interface Monitor {
-  /** The atom of its name: never 0, and the same after it was unplugged for a while. */
+  /** The atom of the monitor's name. It is never 0 and stays the same when the monitor is plugged in again. */
   id: number
   bounds: Rectangle
   isPrimary: boolean
@@ -23,7 +23,7 @@ export async function readDisplays(x: XDisplay): Promise<Display[]> {
   return Promise.all(
     monitors.map(async (monitor) => {
       const { id, bounds } = monitor
-      // The window manager names one area for the whole desktop.
+      // The window manager reports one work area for the whole desktop.
       const usable = overlapOf(bounds, { x: left, y: top, width, height })
       const workArea = usable.width > 0 && usable.height > 0 ? usable : bounds
       const [label, rotation] = await Promise.all([
@@ -66,7 +66,7 @@ async function rotationOf(x: XDisplay, { outputs }: Monitor): Promise<number> {
   return quarterTurns[rotation & 15] ?? 0
 }
 
-/** The package lacks this request, the only one that knows displays made of a part of an output, or of several. */
+/** The `x11` package lacks GetMonitors, the only request that reports monitors that split or span outputs. */
 function readMonitors({ client, root, extensions }: XDisplay): Promise<Monitor[]> {
   return ask((answer) => {
     const request = Buffer.alloc(12)
@@ -82,7 +82,7 @@ function readMonitors({ client, root, extensions }: XDisplay): Promise<Monitor[]
   })
 }
 
-/** The reply, from its ninth byte on. */
+/** `reply` starts at the ninth byte of the X reply. */
 function parseMonitors(reply: Buffer): Monitor[] {
   let at = 24
   return Array.from({ length: reply.readUInt32LE(4) }, () => {

@@ -7,7 +7,7 @@ import { readDisplays } from './read-displays.ts'
 
 const metrics = ['bounds', 'workArea', 'scaleFactor', 'rotation'] as const
 
-/** The displays and the pointer. Questions are answered at once; the desktop's notices keep the answers true. */
+/** The displays and the pointer. The getters are synchronous and read a cache that X events keep current. */
 export class Screen extends EventEmitter<{
   'display-added': [event: object, display: Display]
   'display-removed': [event: object, display: Display]
@@ -67,8 +67,8 @@ export class Screen extends EventEmitter<{
     const reading = ++this.#lastReading
     const now = await readDisplays(x)
     const before = this.#displays
-    if (reading !== this.#lastReading && before.length > 0) return // One change brings several notices.
-    if (now.length === 0) return // Between two settings of the displays there can be none.
+    if (reading !== this.#lastReading && before.length > 0) return // A newer read has started.
+    if (now.length === 0) return // There can be no display during a reconfiguration.
     this.#displays = now
     if (before.length === 0) return
     for (const display of now) {
@@ -82,7 +82,7 @@ export class Screen extends EventEmitter<{
     }
   }
 
-  /** Each motion only says that there was one: the place is asked for, one question at a time. */
+  /** Raw motion events carry no position, so each triggers a query. Only one query runs at a time. */
   async #followPointer(x: XDisplay): Promise<void> {
     const { xinput } = x.extensions
     let isAsking = false

@@ -3,17 +3,17 @@ import type { BrowserWindow } from '../windows/browser-window.ts'
 import { Sheet } from './sheet.ts'
 import type { SheetAnswers, SheetContent } from './sheet-content.ts'
 
-/** Waits out of sight for the next menu or box: a new window takes longer than anyone likes to wait. */
+/** A hidden window kept ready for the next menu or box, because opening one takes noticeably long. */
 let spare: Promise<Sheet> | undefined
 
 export function prepareToAsk(): void {
   spare ??= Sheet.open()
-  spare.catch(() => (spare = undefined)) // Whoever asks next tries again.
+  spare.catch(() => (spare = undefined)) // The next caller retries.
 }
 
 /**
- * Shows a menu or a box and resolves with the user's answer, or with null when it was closed without one. Before the
- * application is ready, it waits for it.
+ * Shows a menu or a box and resolves with the user's answer, or with null if it was dismissed. Waits until the
+ * application is ready.
  */
 export async function askUser<Content extends SheetContent>(
   content: Content,

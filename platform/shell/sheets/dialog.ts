@@ -6,7 +6,7 @@ import type { MessageBoxOptions, MessageBoxReturnValue, OpenDialogOptions, OpenD
 import type { BrowserWindow } from '../windows/browser-window.ts'
 import { askUser } from './ask-user.ts'
 
-/** The options, after the window that the box belongs to, if any. */
+/** The options, optionally preceded by the parent window. */
 type Attached<Options> = [options: Options] | [window: BrowserWindow | null | undefined, options: Options]
 
 const split = <Options>(given: Attached<Options>): [BrowserWindow | undefined, Options] =>
@@ -15,7 +15,7 @@ const split = <Options>(given: Attached<Options>): [BrowserWindow | undefined, O
 type BoxOptions = Omit<MessageBoxOptions, 'signal' | 'icon' | 'textWidth' | 'noLink' | 'normalizeAccessKeys'>
 type ChooserOptions = Pick<OpenDialogOptions, 'title' | 'defaultPath' | 'buttonLabel' | 'filters' | 'properties'>
 
-/** Boxes that wait for the user while everything else goes on. */
+/** Electron's `dialog`. No box blocks the main process. */
 export const dialog = {
   async showMessageBox(...given: Attached<BoxOptions>): Promise<MessageBoxReturnValue> {
     const [window, options] = split(given)
@@ -45,8 +45,8 @@ export const dialog = {
   },
 
   /**
-   * Resolves when the user has dismissed the box. Before the application is ready, the box comes once it is; if it never
-   * will be, the error output has to do.
+   * Resolves when the user has dismissed the box. The box waits until the application is ready, so the error also goes
+   * to stderr in case that never happens.
    */
   async showErrorBox(title: string, content: string): Promise<void> {
     console.error(`${title}: ${content}`)

@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { FolderEntry } from './sheet-content.ts'
 
-/** What lies in a folder, folders first. What can't be looked at, such as a dangling link, is left out. */
+/** Lists a folder, subfolders first. Unreadable entries, such as dangling links, are left out. */
 export async function readFolder(folder: string): Promise<FolderEntry[]> {
   const names = await readdir(folder)
   const entries = await Promise.all(

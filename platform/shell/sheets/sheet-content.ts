@@ -17,7 +17,7 @@ export interface MenuContent {
   lines: MenuLine[]
   /** Where the menu opens. */
   point: Point
-  /** What it may cover. */
+  /** The area that the menu must stay inside. */
   area: Rectangle
 }
 
@@ -48,7 +48,7 @@ export interface FileChooserContent {
 /** What one of the shell's own windows can show. */
 export type SheetContent = MenuContent | MessageBoxContent | FileChooserContent
 
-/** What the user answers to each kind. */
+/** The type of the user's answer, by kind of content. */
 export interface SheetAnswers {
   /** The chosen item's command id. */
   menu: number

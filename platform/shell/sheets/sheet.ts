@@ -14,7 +14,7 @@ import type { SheetContent } from './sheet-content.ts'
 const revertToParent = 2
 const frameless = { frame: false, resizable: false }
 
-/** A see-through window in which the shell draws its own menus and boxes. */
+/** A transparent window in which the shell draws its own menus and boxes. */
 export class Sheet {
   readonly #contents: WebContents
   readonly #window: XWindow
@@ -30,7 +30,7 @@ export class Sheet {
     contents.once('destroyed', () => this.#onAnswer(null))
   }
 
-  /** Makes one, out of sight. */
+  /** Opens a hidden sheet. */
   static async open(): Promise<Sheet> {
     const opened = openWindow({ isTransparent: true })
     const contents = new WebContents(
@@ -71,7 +71,7 @@ export class Sheet {
     this.#contents.send('sheet-show', inPageUnits(content, scale))
     await answer
     if (this.isClosed) return answer
-    // A menu took the keyboard without the window manager's knowledge, so it also gives it back.
+    // A menu takes the focus past the window manager, so it has to restore the focus itself.
     if (content.kind === 'menu' && (await focus()) === this.#window.id) {
       client.SetInputFocus(focusBefore, revertToParent, 0)
     }
@@ -80,8 +80,8 @@ export class Sheet {
   }
 
   /**
-   * A menu's window lies over the whole desktop, so that a click anywhere closes the menu. It bypasses the window manager:
-   * that would be slow, and keep it off panels.
+   * A menu's window covers the whole desktop, so that a click anywhere closes the menu. It bypasses the window manager,
+   * which would be slow and keep it off panels.
    */
   #coverDesktop(): void {
     const { client } = runtime().x
@@ -90,13 +90,13 @@ export class Sheet {
     this.#window.setOpacity(1)
     client.MapWindow(id)
     client.RaiseWindow(id)
-    client.ConfigureWindow(id, { ...desktopBounds() }) // The engine follows a new size only while it is shown.
+    client.ConfigureWindow(id, { ...desktopBounds() }) // Chromium applies a new size only while mapped.
     client.SetInputFocus(id, revertToParent, 0)
   }
 
   #showBox(card: Rectangle, title: string, parent: BrowserWindow | undefined): void {
     const around = parent?.getBounds() ?? screen.getPrimaryDisplay().workArea
-    // The same room on all sides, for the shadow.
+    // Leave the same margin on all sides for the shadow.
     const size = { width: card.width + 2 * card.x, height: card.height + 2 * card.y }
     const place = centredWithin(around, size, screen.getDisplayMatching(around).workArea)
     // A box without a parent must not open behind a window that stays on top.
@@ -113,14 +113,14 @@ export class Sheet {
     this.#window.activate()
   }
 
-  /** Without a compositor nothing is see-through; then the window itself takes the outline of what is drawn. */
+  /** Without a compositor there is no transparency, so the window is shaped to what is drawn. */
   async #cutOut(cards: Rectangle[]): Promise<void> {
     const { x } = runtime()
     this.#window.setShape((await x.hasCompositor()) ? [] : cards)
   }
 }
 
-/** The window that has the keyboard. */
+/** Returns the window that has the keyboard focus. */
 const focus = async () => (await ask<{ focus: number }>((answer) => runtime().x.client.GetInputFocus(answer))).focus
 
 function inPageUnits(content: SheetContent, scale: number): SheetContent {
@@ -134,14 +134,14 @@ function scaled({ x, y, width, height }: Rectangle, factor: number): Rectangle {
   return { x: scale(x), y: scale(y), width: scale(width), height: scale(height) }
 }
 
-/** In the middle of a window, but not beyond the edges of its display. */
+/** Centres a size on a window and keeps it inside the display's area. */
 function centredWithin(window: Rectangle, size: Size, area: Rectangle): Point {
   const x = Math.min(window.x + (window.width - size.width) / 2, area.x + area.width - size.width)
   const y = Math.min(window.y + (window.height - size.height) / 2, area.y + area.height - size.height)
   return { x: Math.round(Math.max(area.x, x)), y: Math.round(Math.max(area.y, y)) }
 }
 
-/** From the desktop's corner, so that places are the same in the page and on the desktop. */
+/** Starts at the desktop's origin, so that page and screen coordinates are the same. */
 function desktopBounds(): Rectangle {
   const displays = screen.getAllDisplays().map(({ bounds }) => bounds)
   const width = Math.max(...displays.map((each) => each.x + each.width))

@@ -42,7 +42,7 @@ export class Clipboard
     this.#selection?.own(formats)
   }
 
-  /** Joins the display's clipboard. A text that was written before goes there now. */
+  /** Connects to the X clipboard and publishes any text that was written before. */
   async connect(x: XDisplay): Promise<void> {
     const selection = await Selection.open(x, 'CLIPBOARD')
     this.#selection = selection

@@ -1,6 +1,6 @@
 import { connect } from 'node:net'
 
-/** A notice that some program sent over the bus. */
+/** A D-Bus signal. */
 export interface BusSignal {
   path: string
   interface: string
@@ -12,8 +12,8 @@ const headerFields: Record<number, string> = { 1: 'path', 2: 'interface', 3: 'me
 const signalType = 4
 
 /**
- * Listens for the signals that fit one of the match rules, on the bus behind a Unix socket. A machine without that bus
- * never has any, and listening keeps no process alive.
+ * Listens for signals that match one of the rules on the bus at a Unix socket. A missing bus is not an error, and the
+ * socket doesn't keep the process alive.
  */
 export function watchBus(socketPath: string, rules: string[], onSignal: (signal: BusSignal) => void): void {
   const socket = connect(socketPath)
@@ -47,7 +47,7 @@ export function watchBus(socketPath: string, rules: string[], onSignal: (signal:
 
 const align = (at: number, step: number) => Math.ceil(at / step) * step
 
-/** A call of the bus itself, with one text or nothing; its serial number is filled in later. */
+/** Encodes a call to the bus itself with at most one string argument. The serial number is filled in later. */
 function call(member: string, text?: string): Buffer {
   const body = text === undefined ? Buffer.alloc(0) : string(text)
   const fields = [
@@ -75,7 +75,7 @@ function string(text: string): Buffer {
   return bytes
 }
 
-/** The whole length of the first message, or 0 while its head hasn't come. */
+/** Returns the length of the first message, or 0 if its header is incomplete. */
 function messageSize(data: Buffer): number {
   if (data.length < 16) return 0
   const reader = new Reader(data)
@@ -120,7 +120,7 @@ class Reader {
     return this.#isLittle ? this.#data.readUInt32LE(at) : this.#data.readUInt32BE(at)
   }
 
-  /** Reads one value of a complete type; 64-bit numbers and fractions are passed over. */
+  /** Reads one value of a complete type. 64-bit integers and doubles are skipped. */
   read(type: string): unknown {
     const size = sizes[type[0]!] ?? 4
     const start = align(this.at, size)

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 
 type ThemeSource = 'system' | 'light' | 'dark'
 
-/** The colours of the application's windows, menus and boxes. The desktop's own theme counts as dark. */
+/** The colour scheme of the application's windows, menus and boxes. "system" is treated as dark. */
 class NativeTheme extends EventEmitter<{ updated: [] }> {
   #source: ThemeSource = 'system'
 

@@ -13,7 +13,7 @@ const recorded = [
   'bAQBAUQAAAACAAAAlQAAAAEBbwAjAAAAL29yZy9mcmVlZGVza3RvcC9sb2dpbjEvc2Vzc2lvbi9fMzMAAAAAAAIBcwAfAAAAb3JnLmZyZWVkZXNrdG9wLkRCdXMuUHJvcGVydGllcwAIAWcACHNhe3N2fWFzAAAAAwFzABEAAABQcm9wZXJ0aWVzQ2hhbmdlZAAAAAAAAAAHAXMABAAAADoxLjMAAAAAHgAAAG9yZy5mcmVlZGVza3RvcC5sb2dpbjEuU2Vzc2lvbgAAGAAAAAoAAABMb2NrZWRIaW50AAFiAAAAAAAAAAAAAAA=',
 ]
 
-test('notices of the login service become events', async () => {
+test('signals of logind become events', async () => {
   const bus = createServer().listen(path.join(mkdtempSync(path.join(tmpdir(), 'bus-')), 'socket'))
   onTestFinished(() => void bus.close())
   vi.stubEnv('DBUS_SYSTEM_BUS_ADDRESS', `unix:path=${bus.address()}`)

@@ -3,10 +3,7 @@ import { watchBus, type BusSignal } from './d-bus.ts'
 
 type PowerEvents = Record<'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'newListener', []>
 
-/**
- * Tells when the computer sleeps and wakes and when the session is locked, from the first listener on. Where the
- * system has no login service it stays silent.
- */
+/** Emits suspend, resume and screen lock events, starting with the first listener. Without logind it emits nothing. */
 export const powerMonitor = new EventEmitter<PowerEvents>()
 
 powerMonitor.once('newListener', () => {
@@ -22,7 +19,7 @@ powerMonitor.once('newListener', () => {
   })
 })
 
-/** In object paths the login service writes a leading digit, and all but letters and digits, as "_" and the code. */
+/** In object paths logind escapes a leading digit and every non-alphanumeric character as "_" and its hex code. */
 function sessionPath(id: string): string {
   const escaped = id.replace(/^\d|[^a-z\d]/gi, (sign) => `_${sign.charCodeAt(0).toString(16)}`)
   return `/org/freedesktop/login1/session/${escaped}`

@@ -4,7 +4,7 @@ let suspend = (_isOn: boolean) => {}
 let lastId = 0
 const running = new Set<number>()
 
-/** Keeps the display from sleeping as long as anyone has started a blocker. */
+/** Keeps the display awake while at least one blocker is running. */
 export const powerSaveBlocker = {
   start(_type: 'prevent-display-sleep' | 'prevent-app-suspension'): number {
     running.add(++lastId)

@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 const settleTimeMs = 3000
 
 export const shell = {
-  /** Opens the address with the desktop's program for it; rejects when there is none. */
+  /** Opens the address with the desktop's default handler. Rejects if there is none. */
   async openExternal(url: string): Promise<void> {
     const { href, protocol } = new URL(url)
     if (!(await open(href))) throw new Error(`The desktop has no program for ${protocol} addresses`)

@@ -11,7 +11,7 @@ interface Atoms {
   visual: number
 }
 
-/** The desktop's tray. Its host takes windows of other programs into itself and shows them as icons. */
+/** The desktop's system tray, whose host embeds our windows as icons. */
 class TrayArea {
   readonly #x: XDisplay
   readonly #render: Render
@@ -52,7 +52,7 @@ class TrayArea {
     if (this.isPresent) void this.#dock(icon)
   }
 
-  /** A panel that was started anew gets all icons again. */
+  /** A restarted panel needs all icons docked again. */
   #changeHost(host: number): void {
     this.#host = host
     for (const icon of this.#icons) {

@@ -9,13 +9,13 @@ const iconSize = 22
 const hasMinimum = 16
 const edgeColours = 2
 
-/** A mouse button let go over an icon. */
+/** A mouse button released over an icon. */
 export interface IconPress {
   button: number
   place: Point
 }
 
-/** The window that shows one icon, wherever the tray puts it and in whatever size. */
+/** The window of one tray icon. The tray decides its position and size. */
 export class TrayIcon {
   readonly #x: XDisplay
   readonly #render: Render
@@ -33,7 +33,7 @@ export class TrayIcon {
     this.#onPress = onPress
   }
 
-  /** Makes the window: see-through where the tray offers such a visual, else upon the tray's own background. */
+  /** Creates the window: transparent if the tray offers such a visual, otherwise with the tray's background. */
   open(offeredVisual: number): number {
     const { client, display, root } = this.#x
     const { depths, root_visual: rootVisual } = display.screen[0]!

@@ -8,7 +8,7 @@ import type { IconPress } from './tray-icon.ts'
 const leftButton = 1
 const rightButton = 3
 
-/** An icon in the desktop's tray. Where the desktop has none yet, the icon waits for one. */
+/** An icon in the desktop's tray. If there is no tray yet, the icon appears when one starts. */
 export class Tray extends EventEmitter<{ click: [] }> {
   #menu: Menu | undefined
 

@@ -3,7 +3,7 @@ import { screen } from '../screen/screen.ts'
 import { DesktopWindow } from './desktop-window.ts'
 import type { WindowSettings } from './window-settings.ts'
 
-/** A window whose looks, limits and level can be changed at any time. */
+/** A window whose appearance, size limits and level can be changed at any time. */
 export class AdjustableWindow extends DesktopWindow {
   getTitle(): string {
     return this.settings.title
@@ -78,7 +78,7 @@ export class AdjustableWindow extends DesktopWindow {
     return this.settings.level !== 'normal'
   }
 
-  /** On the upper of the two levels above ordinary windows. */
+  /** Whether the window is visible on the higher of the two always-on-top levels. */
   isPopup(): boolean {
     return this.settings.level === 'pop-up-menu' && this.isVisible()
   }

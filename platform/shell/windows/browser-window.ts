@@ -18,7 +18,7 @@ let lastId = 0
 export class BrowserWindow extends AdjustableWindow {
   readonly id = ++lastId
   readonly webContents: WebContents
-  /** Whether "close" was told already. */
+  /** Whether "close" has been emitted. */
   #isClosing = false
   #isDestroyed = false
 
@@ -29,7 +29,7 @@ export class BrowserWindow extends AdjustableWindow {
     const { color = '#fff', symbolColor = '#000', height = 32 } = overlay ?? {}
     this.webContents = new WebContents(this.open(), {
       isTransparent,
-      // The engine itself moves transparent windows.
+      // Chromium handles dragging in transparent windows itself.
       isDraggable: !isFramed && !isTransparent,
       captionButtons: overlay && { color, symbolColor, height, isMaximizable, isMinimizable },
       zoomFactor: options.webPreferences?.zoomFactor,
@@ -65,7 +65,7 @@ export class BrowserWindow extends AdjustableWindow {
     return this.webContents.loadFile(file, options)
   }
 
-  /** Asks the page and the application, as a click on the close button does; either can refuse. */
+  /** Acts like a click on the close button: the page and the application can cancel it. */
   close(): void {
     void this.webContents.close()
   }
@@ -81,7 +81,7 @@ export class BrowserWindow extends AdjustableWindow {
 
   override hide(): void {
     super.hide()
-    // Without another window to go to, the desktop says nothing of the focus.
+    // The window manager reports no focus change if there is no other window to focus.
     if (this.isFocused()) moveFocus(undefined)
   }
 
@@ -105,10 +105,10 @@ export class BrowserWindow extends AdjustableWindow {
 
   #follow(contents: WebContents): void {
     contents.once('dom-ready', () => {
-      // A window that got the focus before its first page keeps it to itself.
+      // A window that was focused before its first load doesn't pass the focus on to the page.
       if (this.isFocused()) contents.focus()
     })
-    contents.once('did-navigate', openSpareWindow) // Earlier it would hold up this page.
+    contents.once('did-navigate', openSpareWindow) // Earlier it would delay this page.
     contents.once('painted', () => this.emit('ready-to-show'))
     contents.once('destroyed', () => this.#end())
     contents.on('closing', (event) => {
@@ -130,7 +130,7 @@ export class BrowserWindow extends AdjustableWindow {
   }
 
   #end(): void {
-    // A page can also end without a question to anyone.
+    // The page can also close without a close request.
     if (!this.#isClosing) this.emit('close', { preventDefault() {} })
     this.#isDestroyed = true
     this.end()

@@ -10,10 +10,10 @@ import { ResizeEdges } from './resize-edges.ts'
 import type { WindowSettings } from './window-settings.ts'
 import { XWindow } from './x-window.ts'
 
-/** So long after its last step a move or a change of size counts as ended. */
+/** A move or resize counts as finished this long after its last step. */
 const restMs = 200
-/** So long a busy desktop may take to follow a wish. */
-const wishMs = 1000
+/** How long a busy window manager may take to apply requested bounds. */
+const pendingBoundsTimeoutMs = 1000
 const anyMouseButton = 0x1f00
 
 let hasWarned = false
@@ -24,8 +24,8 @@ function warnOfMissingCompositor(): void {
 }
 
 /**
- * A window as the desktop knows it: there or hidden, its place, size and state. Questions are answered at once, from
- * what was asked for last and from what the desktop has told since.
+ * A window's visibility, bounds and state on the desktop. The getters are synchronous: they return the last requested
+ * values, updated by X events.
  */
 export class DesktopWindow extends EventEmitter {
   protected readonly settings: WindowSettings
@@ -36,21 +36,21 @@ export class DesktopWindow extends EventEmitter {
   /** Whether the window takes the focus when it first appears. */
   #wantsFocus: boolean
   #states: ReadonlySet<AtomName> = new Set()
-  /** What the last events were about. */
-  #told: Rectangle
-  /** Set while a wished place is on its way to the desktop: older news of it don't count. */
-  #wish: NodeJS.Timeout | undefined
+  /** The bounds at the time of the last events. */
+  #emittedBounds: Rectangle
+  /** Set while requested bounds are pending. Reports of other bounds are ignored meanwhile. */
+  #pendingBounds: NodeJS.Timeout | undefined
   readonly #ends = new Map<'moved' | 'resized', NodeJS.Timeout>()
 
   constructor(settings: WindowSettings) {
     super()
     this.settings = settings
-    this.#told = { ...settings.bounds }
+    this.#emittedBounds = { ...settings.bounds }
     this.#wantsFocus = settings.isShown
     this.on('resized', () => void this.#restoreAspectRatio())
   }
 
-  /** The window's id on the desktop; 0 until the engine has made it. */
+  /** The X window id, or 0 until Chromium has created the window. */
   get desktopId(): number {
     return this.#window?.id ?? 0
   }
@@ -71,7 +71,7 @@ export class DesktopWindow extends EventEmitter {
   hide(): void {
     if (!this.settings.isShown) return
     this.settings.isShown = false
-    clearTimeout(this.#wish)
+    clearTimeout(this.#pendingBounds)
     this.#window?.withdraw()
     this.emit('hide')
   }
@@ -119,19 +119,19 @@ export class DesktopWindow extends EventEmitter {
     this.#place(withinLimits(wished, this.settings))
   }
 
-  /** Carries a setting out, if the window is there already; if not, it appears with it. */
+  /** Applies a setting if the X window exists. Otherwise the setting is applied when the window appears. */
   protected change<Result>(order: (window: XWindow) => Result): Result | undefined {
     return this.#window && order(this.#window)
   }
 
-  /** Makes the window and answers its page. */
+  /** Creates the window and returns its page. */
   protected async open(): Promise<PageTarget> {
     const { window, target } = await openWindow(this.settings)
     if (!this.#hasEnded) this.#prepare(window)
     return target
   }
 
-  /** A window without a frame can be resized by its own edges. */
+  /** Gives a resizable frameless window its resize edges. */
   protected fitEdges(): void {
     const { isFramed, isResizable, bounds } = this.settings
     if (!this.#window || isFramed) return
@@ -142,8 +142,8 @@ export class DesktopWindow extends EventEmitter {
   }
 
   /**
-   * Without a compositor nothing is see-through: a window that only draws over the desktop would cover it. Such a window
-   * stays away until there is one, unless its shape says what there is of it.
+   * Without a compositor a transparent overlay would cover the desktop. Such a window stays hidden until a compositor
+   * starts, unless it has a shape.
    */
   async fitToCompositor(): Promise<void> {
     const { isTransparent, isClickThrough, shape } = this.settings
@@ -160,7 +160,7 @@ export class DesktopWindow extends EventEmitter {
 
   protected end(): void {
     this.#hasEnded = true
-    clearTimeout(this.#wish)
+    clearTimeout(this.#pendingBounds)
     for (const timer of this.#ends.values()) clearTimeout(timer)
     this.#window?.end()
     this.#edges?.end()
@@ -212,23 +212,23 @@ export class DesktopWindow extends EventEmitter {
   }
 
   #expectBounds(): void {
-    clearTimeout(this.#wish)
-    this.#wish = setTimeout(() => {
-      // The desktop had its own idea, or no news.
-      this.#wish = undefined
+    clearTimeout(this.#pendingBounds)
+    this.#pendingBounds = setTimeout(() => {
+      // The window manager chose other bounds or didn't respond.
+      this.#pendingBounds = undefined
       void this.#window?.readBounds()
-    }, wishMs)
+    }, pendingBoundsTimeoutMs)
   }
 
   #moved(now: Rectangle): void {
-    if (!this.settings.isShown) return // A hidden window isn't anywhere.
+    if (!this.settings.isShown) return // A hidden window's bounds mean nothing.
     const { bounds: wished } = this.settings
-    if (this.#wish && !isSame(now, wished)) return
-    clearTimeout(this.#wish)
-    this.#wish = undefined
+    if (this.#pendingBounds && !isSame(now, wished)) return
+    clearTimeout(this.#pendingBounds)
+    this.#pendingBounds = undefined
     this.settings.bounds = { ...now }
-    const before = this.#told
-    this.#told = now
+    const before = this.#emittedBounds
+    this.#emittedBounds = now
     if (now.x !== before.x || now.y !== before.y) this.#tell('move', 'moved')
     if (now.width === before.width && now.height === before.height) return
     this.#tell('resize', 'resized')

@@ -13,12 +13,12 @@ const notInUse = new Set<AtomName | undefined>([
 
 let focused: BrowserWindow | undefined
 
-/** The window of the application that has the keyboard. */
+/** Returns the application's window that has the keyboard focus. */
 export function focusedWindow(): BrowserWindow | undefined {
   return focused
 }
 
-/** Follows the focus from window to window. */
+/** Tracks which window has the focus. */
 export async function watchFocus(x: XDisplay): Promise<void> {
   const read = async () => {
     const [id] = await x.numbers(x.root, '_NET_ACTIVE_WINDOW')
@@ -50,7 +50,7 @@ async function isInUse(x: XDisplay, id: number): Promise<boolean> {
   return attributes?.mapState === viewable && !isLeftOut
 }
 
-/** Tells the old and the new window. */
+/** Notifies the window that loses the focus and the one that gains it. */
 export function moveFocus(now: BrowserWindow | undefined): void {
   const before = focused
   if (now === before) return

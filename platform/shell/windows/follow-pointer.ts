@@ -3,7 +3,7 @@ import { runtime } from '../engine/runtime.ts'
 import { ask } from '../x11/x-display.ts'
 import type { BrowserWindow } from './browser-window.ts'
 
-/** Moves a window so that the pointer stays where it grips the page. The desktop knows best where the pointer is now. */
+/** Moves a window so that the gripped point stays under the pointer. Queries the X server, as the page's events lag. */
 export async function followPointer(window: BrowserWindow, grip: Point): Promise<void> {
   if (!window.isMovable() || window.isMaximized()) return
   const { client, root } = runtime().x

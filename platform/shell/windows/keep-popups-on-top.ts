@@ -2,8 +2,8 @@ import type { XDisplay } from '../x11/x-display.ts'
 import { allWindows } from './all-windows.ts'
 
 /**
- * The desktop knows one level above ordinary windows, the application two. Whenever another window has come over one of
- * the upper level, that one is raised again.
+ * The window manager has one always-on-top level, and the application needs two. A window of the higher level is raised
+ * again whenever another window covers it.
  */
 export function keepPopupsOnTop(x: XDisplay): void {
   const stacking = x.atom('_NET_CLIENT_LIST_STACKING')
@@ -18,7 +18,7 @@ export function keepPopupsOnTop(x: XDisplay): void {
   })
 }
 
-/** Those below a window of another kind, the lowest first, so that they keep their order. */
+/** Returns the popups that lie below another kind of window, lowest first, so that raising them keeps their order. */
 export function coveredPopups(bottomToTop: readonly number[], popups: ReadonlySet<number>): number[] {
   const highestOther = bottomToTop.findLastIndex((id) => !popups.has(id))
   return highestOther < 0 || !bottomToTop.slice(0, highestOther).some((id) => popups.has(id))

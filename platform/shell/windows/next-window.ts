@@ -1,6 +1,6 @@
 import type { XDisplay } from '../x11/x-display.ts'
 
-/** The next window of a class that the engine puts on the desktop. It is invisible from its first moment on. */
+/** Resolves with the next window of this class that Chromium creates, and keeps it invisible from the start. */
 export function nextWindow(x: XDisplay, windowClass: RegExp, signal?: AbortSignal): Promise<number> {
   const { PropertyChange, SubstructureNotify } = x.client.eventMask
   return new Promise((resolve) => {
@@ -15,7 +15,7 @@ export function nextWindow(x: XDisplay, windowClass: RegExp, signal?: AbortSigna
     }
     const onRootEvent = ({ name, overrideRedirect, wid: window }: X11Event) => {
       if (name !== 'CreateNotify' || overrideRedirect) return
-      // The engine names the class of a window after making it.
+      // Chromium sets the class after it has created the window.
       watches.push(x.watch(window, PropertyChange!, () => void check(window)))
       void check(window)
     }

@@ -5,7 +5,7 @@ import { runtime } from '../engine/runtime.ts'
 import { nextWindow } from './next-window.ts'
 import { XWindow } from './x-window.ts'
 
-/** A window that is not on the desktop yet, with an empty page. */
+/** A window with an empty page that has not been shown yet. */
 export interface OpenedWindow {
   window: XWindow
   target: PageTarget
@@ -21,12 +21,12 @@ export function openWindow({ isTransparent }: { isTransparent: boolean }): Promi
   return window
 }
 
-/** Opens the next plain window before anyone asks for it: the engine needs longer for it than for most pages. */
+/** Opens the next opaque window in advance, because Chromium takes longer for that than for loading most pages. */
 export function openSpareWindow(): void {
   spare ??= open(false)
 }
 
-/** One after the other, since only the order tells which page and which window of the desktop belong together. */
+/** Opens windows one at a time, because pages are matched to X windows by order. */
 function open(isTransparent: boolean): Promise<OpenedWindow> {
   const opening = lastOpening.then(() =>
     withinTimeLimit(

@@ -4,7 +4,7 @@ const inputOnly = 2
 const bandPixels = 5
 const fromPager = 2
 
-/** Each edge and corner: its sides, its number among the window manager's directions, and its pointer's glyph. */
+/** For each edge and corner: its sides, its _NET_WM_MOVERESIZE direction and its cursor glyph. */
 const edges = [
   { x: -1, y: -1, direction: 0, glyph: 134 },
   { x: 0, y: -1, direction: 1, glyph: 138 },
@@ -17,8 +17,8 @@ const edges = [
 ]
 
 /**
- * Bands along the edges of a window without a frame, by which it can be resized. They are windows of their own that only
- * take the pointer, so that the press is ours to hand on to the window manager.
+ * The resize handles along the edges of a frameless window. They are input-only child windows, so that we receive the
+ * button press and can pass it on to the window manager.
  */
 export class ResizeEdges {
   readonly #x: XDisplay
@@ -39,7 +39,7 @@ export class ResizeEdges {
       client.CreateWindow(id, window, 0, 0, 1, 1, 0, 0, inputOnly, 0, { cursor })
       client.FreeCursor(cursor)
       const endWatch = x.watch(id, client.eventMask.ButtonPress!, ({ rootx, rooty, keycode: button, time }) => {
-        // The press holds the pointer here; the window manager needs it.
+        // Release the implicit grab of the button press, so that the window manager can grab the pointer.
         client.UngrabPointer(time)
         x.tellWindowManager(window, '_NET_WM_MOVERESIZE', [rootx, rooty, edge.direction, button, fromPager])
       })
@@ -48,7 +48,7 @@ export class ResizeEdges {
     client.CloseFont(font)
   }
 
-  /** Follows the size of the window. */
+  /** Fits the handles to the window's size. */
   fit({ width, height }: { width: number; height: number }): void {
     const place = (side: number, length: number) => {
       if (side < 0) return { at: 0, long: bandPixels }
@@ -68,7 +68,7 @@ export class ResizeEdges {
     this.end()
   }
 
-  /** The window has gone, and the bands with it. */
+  /** Called when the window and its handles have been destroyed. */
   end(): void {
     for (const { endWatch } of this.#bands) endWatch()
   }

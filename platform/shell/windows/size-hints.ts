@@ -12,7 +12,7 @@ const unlimited = 0x7fff
 
 type Limits = Pick<WindowSettings, 'bounds' | 'isResizable' | 'minimum' | 'maximum' | 'aspectRatio' | 'aspectExempt'>
 
-/** The property WM_NORMAL_HINTS, by which a window manager knows what sizes a window may take. */
+/** Encodes WM_NORMAL_HINTS, which tells the window manager what sizes a window may have. */
 export function sizeHints(limits: Limits): number[] {
   const { bounds, isResizable, minimum, maximum, aspectRatio } = limits
   const { x, y, width, height } = bounds
@@ -51,9 +51,9 @@ export function fitToAspectRatio({ bounds, minimum, aspectRatio, aspectExempt }:
   return { ...bounds, width, height: minimum.height }
 }
 
-/** The place that a window of those limits takes instead of a wished one. */
+/** Clamps requested bounds to a window's size limits. */
 export function withinLimits(bounds: Rectangle, { isResizable, minimum, maximum }: Limits): Rectangle {
-  if (!isResizable) return bounds // Only the user can't resize it.
+  if (!isResizable) return bounds // The application can still resize it.
   const limit = (wish: number, least: number, most: number) => Math.max(least, most > 0 ? Math.min(wish, most) : wish)
   return {
     ...bounds,

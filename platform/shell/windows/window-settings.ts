@@ -1,6 +1,6 @@
 import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
 
-/** Everything that a window was told to be; the desktop is told again whenever the window appears anew. */
+/** A window's requested settings. They are applied again each time the window is shown. */
 export interface WindowSettings {
   bounds: Rectangle
   isShown: boolean
@@ -14,21 +14,21 @@ export interface WindowSettings {
   isFocusable: boolean
   isInTaskbar: boolean
   isOnAllWorkspaces: boolean
-  /** The window belongs before another one, which waits for it. */
+  /** The window stays in front of its parent, which is blocked meanwhile. */
   isModal: boolean
-  /** Above the ordinary windows, or above these too. */
+  /** "floating" is above ordinary windows, and "pop-up-menu" is above floating ones. */
   level: 'normal' | 'floating' | 'pop-up-menu'
   isClickThrough: boolean
   opacity: number
   hasShadow: boolean
-  /** The only parts that are there; none means the whole window. */
+  /** The visible parts of the window. Empty means the whole window. */
   shape: readonly Rectangle[]
-  /** 0 is no limit. */
+  /** 0 means no limit. */
   minimum: Size
   maximum: Size
-  /** 0 is none. */
+  /** 0 means no fixed ratio. */
   aspectRatio: number
-  /** What the ratio doesn't cover. */
+  /** The part of the size that the aspect ratio doesn't apply to. */
   aspectExempt: Size
   title: string
 }
@@ -38,7 +38,7 @@ interface Size {
   height: number
 }
 
-/** Electron's defaults, where an option is absent. */
+/** Converts constructor options to settings, with Electron's defaults. */
 export function settingsOf(options: BrowserWindowConstructorOptions, workArea: Rectangle): WindowSettings {
   const { width = 800, height = 600 } = options
   const centre = {

@@ -16,11 +16,11 @@ const offScreen = { x: -20_000, y: -20_000 }
 
 type Property = { type: AtomName; value: string | readonly number[] }
 
-/** A window's place on the desktop: carries out its settings, and tells what becomes of it. */
+/** An X window. Applies its settings and emits changes of its bounds and state. */
 export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; states: [ReadonlySet<AtomName>] }> {
   readonly id: number
   readonly #x: XDisplay
-  /** What the engine would write over. */
+  /** Properties that Chromium overwrites and that we then restore. */
   readonly #properties = new Map<AtomName, Property>()
   readonly #shapes: WindowShapes
   readonly #endWatch: () => void
@@ -34,14 +34,14 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.on('appeared', () => this.#shapes.applyInputShape())
     const { PropertyChange, StructureNotify } = x.client.eventMask
     this.#endWatch = x.watch(id, PropertyChange! | StructureNotify!, (event) => void this.#hear(event))
-    // On a busy machine the window appears before anyone listens.
+    // On a busy machine the window can be mapped before we listen for it.
     ask<{ mapState: number }>((answer) => x.client.GetWindowAttributes(id, answer)).then(
       ({ mapState }) => mapState !== unmapped && this.emit('appeared'),
       () => {}, // The window has just gone.
     )
   }
 
-  /** Says all that a window manager reads when the window appears. */
+  /** Sets everything that a window manager reads when the window is mapped. */
   introduce(settings: WindowSettings): void {
     const x = this.#x
     this.#keep('_NET_WM_PID', { type: 'CARDINAL', value: [process.pid] })
@@ -52,14 +52,14 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#keep('_NET_WM_WINDOW_TYPE', { type: 'ATOM', value: typesOf(settings).map((type) => x.atom(type)) })
     this.setSizeLimits(settings)
     this.setShadow(settings.hasShadow)
-    // Appearing takes no focus; a window that wants it asks for it.
+    // Don't take the focus on mapping. A window that wants the focus requests it.
     x.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0])
     const atoms = statesOf(settings).map((state) => x.atom(state))
     x.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', atoms)
     this.place(settings.bounds)
   }
 
-  /** Where the window will appear; its page takes the size at once. */
+  /** Sets the bounds before the window is shown. The page is resized at once. */
   place(bounds: Rectangle): void {
     this.#x.client.ConfigureWindow(this.id, { ...bounds })
   }
@@ -97,7 +97,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.setNumbers(this.id, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [Math.round(opacity * 0xffffffff)])
   }
 
-  /** Compositors that draw shadows know this property. */
+  /** Compositors that draw shadows read this property. */
   setShadow(hasShadow: boolean): void {
     this.#x.setNumbers(this.id, '_COMPTON_SHADOW', 'CARDINAL', [Number(hasShadow)])
   }
@@ -106,7 +106,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#shapes.setClickThrough(isOn)
   }
 
-  /** Only these parts are there, to the eye and to the pointer; without any, the whole window is. */
+  /** Limits drawing and pointer input to these rectangles. An empty list means the whole window. */
   setShape(parts: readonly Rectangle[]): void {
     this.#shapes.setOutline(parts)
   }
@@ -133,7 +133,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.tellWindowManager(this.id, 'WM_CHANGE_STATE', [iconic])
   }
 
-  /** Whether the window manager has a say when the window appears. */
+  /** An unmanaged window bypasses the window manager (override-redirect). */
   setManaged(isManaged: boolean): void {
     this.#x.client.ChangeWindowAttributes(this.id, { overrideRedirect: Number(!isManaged) })
   }
@@ -158,13 +158,13 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.client.MapWindow(this.id)
   }
 
-  /** Says the states of a window that has just appeared; the engine may have written over those of the introduction. */
+  /** Sets the states again after mapping, because Chromium may have overwritten the initial ones. */
   confirmStates(settings: WindowSettings): void {
     for (const state of statesOf(settings)) this.setState(state, true)
     if (settings.isOnAllWorkspaces) this.showOnAllWorkspaces()
   }
 
-  /** Takes the window off the desktop; the window manager forgets it until it is mapped again. */
+  /** Unmaps the window. The window manager forgets it until it is mapped again. */
   withdraw(): void {
     const { client, root } = this.#x
     client.UnmapWindow(this.id)
@@ -173,7 +173,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     client.SendEvent(root, 0, SubstructureNotify! | SubstructureRedirect!, notice)
   }
 
-  /** The window has gone. */
+  /** Called when the window has been destroyed. */
   end(): void {
     this.#endWatch()
     this.removeAllListeners()
@@ -197,12 +197,12 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
       const changed = this.#x.nameOf(atom)
       const kept = changed && this.#properties.get(changed)
       if (!kept || (await this.#x.property(this.id, changed)).equals(bytesOf(kept.value))) return
-      // Compared once more, since the property may have been set anew in the meantime.
+      // Check again, because the property may have been set in the meantime.
       if (this.#properties.get(changed) === kept) this.#keep(changed, kept)
     }
   }
 
-  /** Tells where the window is now. */
+  /** Reads the window's current bounds and emits them. */
   async readBounds(): Promise<void> {
     const { client, root } = this.#x
     const [size, place] = await Promise.all([

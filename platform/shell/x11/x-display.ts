@@ -60,8 +60,8 @@ type ExtensionName = (typeof extensionNames)[number]
 type Listener = (event: X11Event) => void
 
 /**
- * The process's connection to the desktop. Names and extensions are asked for once, while it opens, so that requests
- * leave in the order in which they are made.
+ * A connection to the X server. Atoms and extensions are looked up once when it opens, so that later requests are sent
+ * synchronously and in order.
  */
 export class XDisplay {
   readonly display: X11Display
@@ -98,7 +98,7 @@ export class XDisplay {
     })
     const { client } = display
     client.atoms = { ...client.atoms } // The library shares them, but each display numbers its own.
-    // A window may vanish between two requests about it; requests with an answer report their error there.
+    // A window may be destroyed between two requests. Requests with a reply report their errors to their callback.
     client.on('error', () => {})
     const [atoms, extensions] = await Promise.all([
       Promise.all(atomNames.map(async (name) => [name, await ask<number>((a) => client.InternAtom(false, name, a))])),
@@ -115,7 +115,7 @@ export class XDisplay {
     return this.#atoms.get(name)!
   }
 
-  /** The bytes of a window's property; none when the property or the window is missing. */
+  /** Returns the bytes of a window's property. Empty if the property or the window doesn't exist. */
   async property(window: number, name: AtomName): Promise<Buffer> {
     const property = this.atom(name)
     return ask<{ data: Buffer }>((answer) =>
@@ -144,7 +144,7 @@ export class XDisplay {
     this.setProperty(window, name, type, values)
   }
 
-  /** Whether windows can be see-through. */
+  /** Whether a compositor is running, which transparency needs. */
   async hasCompositor(): Promise<boolean> {
     const selection = this.atom('_NET_WM_CM_S0')
     return (await ask<number>((answer) => this.client.GetSelectionOwner(selection, answer))) !== 0
@@ -157,7 +157,7 @@ export class XDisplay {
     return dpi > 0 ? dpi / usualDpi : 1
   }
 
-  /** Asks the window manager for something about a window. */
+  /** Sends the window manager a client message about a window. */
   tellWindowManager(window: number, message: AtomName, data: readonly number[]): void {
     this.client.SendClientMessage(
       this.root,
@@ -182,7 +182,7 @@ export class XDisplay {
   }
 }
 
-/** A property's value as it travels: a text, or numbers of 32 bits. */
+/** Encodes a property's value: a string, or 32-bit numbers. */
 export function bytesOf(value: string | readonly number[]): Buffer {
   if (typeof value === 'string') return Buffer.from(value)
   const bytes = Buffer.alloc(value.length * 4)
@@ -190,7 +190,7 @@ export function bytesOf(value: string | readonly number[]): Buffer {
   return bytes
 }
 
-/** The window at which an event was asked for: a parent also hears of its children. */
+/** The window on which an event was selected. For events about children, that is the parent. */
 function receiverOf(event: X11Event): number {
   return event.name === 'CreateNotify' ? event.parent : (event.event ?? event.wid ?? event.window)
 }

@@ -4,7 +4,7 @@ const size = { width: 1280, height: 720 }
 const boxSize = 64
 const [dark, light] = [16, 235]
 
-/** A moving picture that never was on a desktop: what it costs to carry one. The box in its corner is a signal. */
+/** A synthetic video that measures the cost of transport without capture. The box in its corner is the test signal. */
 export class BareVideo {
   readonly stream: MediaStream
   readonly #source = new wrtc.nonstandard.RTCVideoSource({ isScreencast: false })

@@ -17,7 +17,7 @@ interface Tools {
 
 const servicePath = /^\/(?:identitytoolkit|securetoken)\.googleapis\.com\/v\d\/([\w:]+)$/
 
-/** Firebase Authentication as the SDK calls it: one address for each operation. */
+/** The Firebase Authentication API, with one path per operation. */
 export class AccountRequests {
   readonly #tools: Tools
 
@@ -25,14 +25,14 @@ export class AccountRequests {
     this.#tools = tools
   }
 
-  /** False when the request is for another service. */
+  /** Returns false if the request is for another service. */
   async answer({ request, response, url, clientAddress }: Exchange): Promise<boolean> {
     const operation = servicePath.exec(url.pathname)?.[1]
     if (!operation) return false
     const text = await readText(request)
     const body = operation === 'token' ? readForm(text) : parseRecord(text || '{}')
     const answer = await this.#act(operation, body, clientAddress)
-    this.#tools.store.whenKept(() => sendJson(response, answer))
+    this.#tools.store.whenCommitted(() => sendJson(response, answer))
     return true
   }
 
@@ -65,7 +65,7 @@ export class AccountRequests {
     }
   }
 
-  /** Only tokens of our own login pages count: nobody here could check those of others. */
+  /** Only tokens from our own login pages are accepted, because we can't verify other providers' tokens. */
   #signInWithProvider(form: URLSearchParams): unknown {
     const providerId = form.get('providerId') ?? ''
     const account = this.#tools.proofs.redeem(form.get('id_token') ?? '', `login:${providerId}`)

@@ -33,7 +33,7 @@ async function takeProof(port: number, welcome: Response) {
       : auth.signInWithCredential(accounts, new auth.OAuthProvider(value.providerId).credential(value))
 }
 
-test('signing up and in answers with the codes that the application knows', async () => {
+test('sign-up and sign-in fail with the error codes that the application expects', async () => {
   const { port } = await startTestCloud()
   const { accounts, end } = makeClient(port)
   const email = 'ann@example.com'

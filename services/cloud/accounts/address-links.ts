@@ -41,12 +41,12 @@ export class AddressLinks {
     return account
   }
 
-  /** The account whose address the code proves. */
+  /** Returns the account whose address the code verifies. */
   openVerification(code: string): Account | undefined {
     return this.#tools.accounts.get(String(this.#tools.tokens.read(code, 'verify')?.sub))
   }
 
-  /** The account whose password may be set; a code is spent with the first new password. */
+  /** Returns the account whose password may be reset. Setting a new password invalidates the code. */
   openPasswordReset(code: string): Account | undefined {
     const claims = this.#tools.tokens.read(code, 'reset')
     const account = this.#tools.accounts.get(String(claims?.sub))

@@ -2,7 +2,7 @@ import { RequestError } from '../http/request-error.ts'
 import type { Account, Accounts } from './accounts.ts'
 import type { SignedTokens } from './signed-tokens.ts'
 
-/** Who sent a request, as an identity token proved it, and until when that holds (ms). */
+/** The sender of a request, as proven by an identity token, and the token's expiry time in milliseconds. */
 export interface Caller {
   uid: string
   until: number
@@ -11,7 +11,7 @@ export interface Caller {
 
 const identitySeconds = 3600
 
-/** Turns a proven account into the tokens that the SDK keeps and sends along, and those back into a caller. */
+/** Issues the tokens that the SDK stores and sends, and resolves them back to a caller. */
 export class SignIns {
   readonly #accounts: Accounts
   readonly #tokens: SignedTokens
@@ -51,7 +51,7 @@ export class SignIns {
     }
   }
 
-  /** The caller that an identity token names; nobody without a token. One that is no good is refused. */
+  /** Returns the caller of an identity token, or undefined without a token. Throws for an invalid token. */
   identify(token: string | undefined): Caller | undefined {
     if (!token) return undefined
     const claims = this.#tokens.read(token, 'identity')

@@ -4,7 +4,7 @@ type Claims = Record<string, unknown>
 
 const encode = (value: string | Buffer) => Buffer.from(value).toString('base64url')
 
-/** Makes and checks JSON Web Tokens (HS256) under one key. */
+/** Signs and verifies JSON Web Tokens (HS256) with one key. */
 export class SignedTokens {
   readonly #key: string
 
@@ -12,7 +12,7 @@ export class SignedTokens {
     this.#key = key
   }
 
-  /** Without a lifetime the token is good for ever. */
+  /** Without a lifetime the token never expires. */
   sign(claims: Claims, lifetimeSeconds?: number): string {
     const now = Math.floor(Date.now() / 1000)
     const end = lifetimeSeconds === undefined ? {} : { exp: now + lifetimeSeconds }
@@ -20,7 +20,7 @@ export class SignedTokens {
     return `${text}.${encode(this.#sign(text))}`
   }
 
-  /** The claims of a token that was signed here for this use and hasn't run out. */
+  /** Returns the claims of a token if we signed it for this use and it hasn't expired. */
   read(token: string, use: string): Claims | undefined {
     const [, text, body, signature] = /^([\w-]+\.([\w-]+))\.([\w-]+)$/.exec(token) ?? []
     if (!text || !body || !signature) return undefined

@@ -6,7 +6,7 @@ import { Store } from '../store/store.ts'
 import { makeFolder } from '../testing/test-cloud.ts'
 import { Calls } from './calls.ts'
 
-test('an old call takes along the room that was made for it, but no other room that it names', () => {
+test('an expired call deletes the room that was created for it, but no other room that it names', () => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const documents = new Documents(new Store(join(makeFolder(), 'cloud.sqlite')), [])

@@ -5,8 +5,8 @@ import { forgetRoom } from './forget-room.ts'
 import { type Call, callSchema, endpointsSchema, roomSchema } from './records.ts'
 
 const longestRingMs = 10 * 60_000
-/** How long an answered or missed call stays listed, so that everybody's devices learn how it ended. */
-const afterglowMs = 60_000
+/** How long an answered or missed call stays listed, so that all devices learn how it ended. */
+const listedAfterEndMs = 60_000
 const forgetAfterMs = 24 * 3600_000
 
 export interface CallEntry {
@@ -30,13 +30,13 @@ function phaseOf(call: Call, { createTime, updateTime }: StoredDocument, now = D
     }
   }
   const changedAt = Date.parse(updateTime)
-  const isListed = call.status !== 'user-cancelled' && !call.isConnected && changedAt + afterglowMs > now
+  const isListed = call.status !== 'user-cancelled' && !call.isConnected && changedAt + listedAfterEndMs > now
   return isListed
-    ? { name: 'listed', endsAt: changedAt + afterglowMs }
+    ? { name: 'listed', endsAt: changedAt + listedAfterEndMs }
     : { name: 'over', endsAt: changedAt + forgetAfterMs }
 }
 
-/** Who hasn't answered has missed the call. */
+/** Marks the call as missed for callees who haven't answered. */
 function missCall(call: Call, now: number): Partial<Call> {
   const users = Object.entries(call.users).map(([uid, callee]) => {
     return [uid, callee.status === 'pending' ? { ...callee, status: 'missed' as const } : callee] as const
@@ -44,7 +44,7 @@ function missCall(call: Call, now: number): Partial<Call> {
   return { users: Object.fromEntries(users), modifiedAt: now }
 }
 
-/** Direct calls: who is ringing whom, and what becomes of a call that nobody answers. */
+/** Direct calls: finds each user's calls and expires the unanswered ones. */
 export class Calls {
   readonly #documents: Documents
   readonly #byPerson: DocumentIndex
@@ -66,7 +66,7 @@ export class Calls {
     })
   }
 
-  /** The calls that still concern this person. */
+  /** Returns this user's current calls. */
   of(uid: string): { incoming: CallEntry[]; outgoing: CallEntry[] } {
     const entries = this.#byPerson.get(uid).flatMap((document) => {
       const call = document.as(callSchema)!
@@ -116,7 +116,7 @@ export class Calls {
   /** A call of the past goes, and with it the room that was made for it. */
   #forget(path: string, { orvelle, createdBy }: Call): void {
     this.#documents.remove(path)
-    // The caller wrote the record, so the room that it names may be another's.
+    // The caller wrote the record, so it may name a room that isn't theirs.
     const room = this.#documents.read(`orvelles/${orvelle.id}`, roomSchema)
     if (room?.ephemeral && room.creator === createdBy) forgetRoom(this.#documents, room)
   }

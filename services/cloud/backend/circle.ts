@@ -2,7 +2,7 @@ import { DocumentIndex } from '../documents/document-index.ts'
 import type { Documents } from '../documents/documents.ts'
 import { type Friendship, friendshipSchema, type Room, roomSchema } from './records.ts'
 
-/** Who has to do with whom, through the rooms they share or by friendship. */
+/** Which users know each other, through shared rooms or friendship. */
 export class Circle {
   readonly #documents: Documents
   readonly #rooms: DocumentIndex
@@ -18,7 +18,9 @@ export class Circle {
     return this.#rooms.get(uid).map((room) => room.as(roomSchema)!)
   }
 
-  /** Everybody who shares a room with the person, is a friend, asked to be one, or was met in a session. */
+  /**
+   * Returns the users who share a room with this user, are friends, requested a friendship, or met them in a session.
+   */
   around(uid: string): Set<string> {
     const people = new Set(this.roomsOf(uid).flatMap(({ members }) => members))
     for (const record of this.#friendships.get(uid)) {
@@ -50,5 +52,5 @@ export class Circle {
   }
 }
 
-/** Both see the same record, whoever asks. */
+/** The same path for both users, in either order. */
 const friendshipPath = (uid: string, other: string) => `friendships/${[uid, other].sort().join('~')}`

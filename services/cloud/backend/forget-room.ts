@@ -1,7 +1,7 @@
 import type { Documents } from '../documents/documents.ts'
 import { inviteSchema, type Room } from './records.ts'
 
-/** Removes a room with all that only its members could reach. */
+/** Removes a room and the records that only its members could read. */
 export function forgetRoom(documents: Documents, { id, members }: Room): void {
   documents.remove(`orvelles/${id}`)
   documents.remove(`session-resources/${id}`)

@@ -1,12 +1,12 @@
 import type { CallEntry } from './calls.ts'
 import type { Friendship, Profile, Room } from './records.ts'
 
-/** What the backend knows when it draws up somebody's view of his collaborators. */
+/** The inputs for computing a user's presence view. */
 export interface PresenceFacts {
   profileOf: (uid: string) => Profile
   emailOf: (uid: string) => string | undefined
   isOnline: (uid: string) => boolean
-  /** Who is in the room's session now. */
+  /** The users who are in the room's session now. */
   presentIn: (room: string) => Set<string>
   roomsOf: (uid: string) => Room[]
   around: (uid: string) => Set<string>
@@ -19,14 +19,14 @@ export interface PresenceView {
   activeOrvelles: Record<string, { users: Face[] }>
   calls: { incoming: CallEntry[]; outgoing: CallEntry[] }
 }
-type Friend = ReturnType<typeof drawFriend>
+type Friend = ReturnType<typeof buildFriend>
 type Face = ReturnType<typeof faceOf>
 
 /**
- * One person's `user-presence` document: collaborators, rooms with people in them, and calls. Of the collaborators only
- * those who have changed since the last view are looked at anew.
+ * Computes a user's `user-presence` document: collaborators, occupied rooms and calls. Only the collaborators in
+ * `changed` are recomputed.
  */
-export function drawPresenceView(
+export function buildPresenceView(
   uid: string,
   facts: PresenceFacts,
   changed = facts.around(uid),
@@ -34,7 +34,7 @@ export function drawPresenceView(
 ): PresenceView {
   const rooms = facts.roomsOf(uid)
   const friends = { ...last?.friends }
-  for (const other of changed) friends[other] = drawFriend(uid, other, facts)
+  for (const other of changed) friends[other] = buildFriend(uid, other, facts)
   const active = rooms.flatMap(({ id }) => {
     const users = [...facts.presentIn(id)].filter((other) => other !== uid).map((other) => facts.profileOf(other))
     return users.length ? [[id, { users: users.map(faceOf) }] as const] : []
@@ -49,12 +49,12 @@ function withTrueAddress({ call, ...entry }: CallEntry, facts: PresenceFacts): C
   return { ...entry, call: { ...call, caller: { ...call.caller, email: facts.emailOf(call.createdBy) } } }
 }
 
-function drawFriend(uid: string, other: string, facts: PresenceFacts) {
+function buildFriend(uid: string, other: string, facts: PresenceFacts) {
   const { status, requester, lastMet = 0 } = facts.friendship(uid, other)
   const shared = facts.roomsOf(uid).filter(({ members }) => members.includes(other))
-  // Where someone is shows to friends and to members of a common room; a room's id only to its members.
+  // Friends and members of a common room see a user's status. Only a room's members see its id.
   const isClose = status === 'accepted' || shared.length > 0
-  // Whoever invites a stranger by his address learns no more than that until he agrees.
+  // A user who invites a stranger by e-mail sees only the address until the stranger accepts.
   const isStranger = !isClose && !lastMet && requester === uid
   const email = facts.emailOf(other) ?? ''
   const { name, photo } = faceOf(isStranger ? { uid: other } : facts.profileOf(other))

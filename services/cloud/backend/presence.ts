@@ -6,18 +6,18 @@ import type { Realtime } from '../realtime/realtime.ts'
 import type { Tree } from '../realtime/tree.ts'
 import { Calls } from './calls.ts'
 import type { Circle } from './circle.ts'
-import { drawPresenceView, type PresenceFacts, type PresenceView } from './presence-view.ts'
+import { buildPresenceView, type PresenceFacts, type PresenceView } from './presence-view.ts'
 import { friendshipSchema, profileSchema, roomSchema } from './records.ts'
 import { peopleIn } from './sessions.ts'
 
-/** Keeps everybody's `user-presence` document true: whatever changes, those who see it get a new one. */
+/** Keeps the `user-presence` documents current: each change updates the views of the users who can see it. */
 export class Presence {
   readonly #documents: Documents
   readonly #accounts: Accounts
   readonly #circle: Circle
   readonly #calls: Calls
   readonly #realtime: Realtime
-  /** Whose views are to be drawn anew, with those who have changed in them; nothing means everybody. */
+  /** The users whose views are stale, each with the collaborators who changed. Undefined means all of them. */
   readonly #due = new Map<string, Set<string> | undefined>()
 
   constructor(documents: Documents, realtime: Realtime, circle: Circle, accounts: Accounts) {
@@ -59,7 +59,7 @@ export class Presence {
     })
   }
 
-  /** Something about this person changed: for himself and for all who see him. */
+  /** Marks a user as changed, in their own view and in all views that show them. */
   #show(uid: string): void {
     this.#renew([uid])
     for (const other of this.#circle.around(uid)) {
@@ -68,7 +68,7 @@ export class Presence {
     }
   }
 
-  /** Draws these people's views anew, once for all changes of this turn. */
+  /** Schedules these users' views for recomputing, once for all changes in this turn of the event loop. */
   #renew(people: Iterable<string>): void {
     if (!this.#due.size) setImmediate(() => this.#draw())
     for (const uid of people) this.#due.set(uid, undefined)
@@ -79,19 +79,19 @@ export class Presence {
     const due = [...this.#due]
     this.#due.clear()
     for (const [uid, changed] of due)
-      runGuarded(`Skipped the view of ${uid}:`, () => this.#drawView(uid, facts, changed))
+      runGuarded(`Skipped the view of ${uid}:`, () => this.#buildView(uid, facts, changed))
   }
 
-  #drawView(uid: string, facts: PresenceFacts, changed: Set<string> | undefined): void {
+  #buildView(uid: string, facts: PresenceFacts, changed: Set<string> | undefined): void {
     if (!this.#documents.get(`users/${uid}`)) return
     const path = `user-presence/${uid}`
     // Only this class writes the views, and they don't outlive the process.
     const last = this.#documents.get(path)?.data as unknown as PresenceView | undefined
-    const view = last && changed ? drawPresenceView(uid, facts, changed, last) : drawPresenceView(uid, facts)
+    const view = last && changed ? buildPresenceView(uid, facts, changed, last) : buildPresenceView(uid, facts)
     if (!isDeepStrictEqual(last, view)) this.#documents.put(path, view)
   }
 
-  /** What holds for this turn; many views ask for the same. */
+  /** Memoised for one turn, because many views read the same facts. */
   #gatherFacts(): PresenceFacts {
     const circle = this.#circle
     return {

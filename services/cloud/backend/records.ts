@@ -49,7 +49,9 @@ export const callSchema = v.object({
 })
 export type Call = v.InferOutput<typeof callSchema>
 
-/** How two people stand to each other; `requester` asked for the friendship, `lastMet` is when they shared a session. */
+/**
+ * The relation of two users. `requester` asked for the friendship, and `lastMet` is when they last shared a session.
+ */
 export const friendshipSchema = v.object({
   users: v.tuple([shortText, shortText]),
   status: v.picklist(['not-requested', 'requested', 'accepted']),

@@ -9,8 +9,8 @@ export const activeIn = (session: Tree) => (v.is(sessionSchema, session) && sess
 
 export const peopleIn = (session: Tree): Set<string> => new Set(Object.values(activeIn(session)).map(({ uid }) => uid))
 
-/** Ends a room's session with its last member, so that the next one starts anew, and notes who met whom. */
-export function tendSessions(realtime: Realtime, circle: Circle): void {
+/** Removes a room's session record when its last member leaves, and records which users have met. */
+export function watchSessions(realtime: Realtime, circle: Circle): void {
   realtime.watchKind('orvelle-sessions', (room, before, after) => {
     const [were, are] = [peopleIn(before), peopleIn(after)]
     if (after !== null && !are.size) realtime.set(`orvelle-sessions/${room}`, null)

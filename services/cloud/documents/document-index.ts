@@ -2,7 +2,7 @@ import type { Documents, StoredDocument } from './documents.ts'
 
 type KeysOf = (document: StoredDocument) => string[] | undefined
 
-/** Finds a collection's documents by something that stands in them, such as a room's members. */
+/** Indexes a collection's documents by their content, such as a room's members. */
 export class DocumentIndex {
   readonly #found = new Map<string, Map<string, StoredDocument>>()
   readonly #keysOf: KeysOf

@@ -4,7 +4,7 @@ import { checkFieldName, deepestNesting, type Fields, type Value } from './value
 
 const longestPath = 1500
 
-/** The names that a path such as a.`b.c` is made of. */
+/** Splits a path such as a.`b.c` into its field names. */
 export function parseFieldPath(given: unknown): string[] {
   const path = textOf(given, 'a field path')
   const parts = path.length > longestPath ? [] : [...path.matchAll(/`((?:[^`\\]|\\.)*)`|([^.]+)/g)]
@@ -22,7 +22,7 @@ export function getField(fields: Fields, path: string[]): Value | undefined {
   return value
 }
 
-/** A copy of the fields with one value replaced or, for nothing, removed. Records on the way there are made. */
+/** Returns a copy of the fields with one value replaced, or removed if it is undefined. Creates missing parent maps. */
 export function withField(fields: Fields, path: string[], value: Value | undefined): Fields {
   const [name, ...rest] = path as [string, ...string[]]
   const inner = fields[name]?.mapValue?.fields

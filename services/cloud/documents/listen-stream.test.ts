@@ -5,7 +5,7 @@ import { startTestCloud } from '../testing/test-cloud.ts'
 
 const { collection, disableNetwork, enableNetwork, onSnapshot, query, where } = firestore
 
-test('a listener that comes back hears what is new and what has gone', async () => {
+test('a resumed listener gets the new and the removed documents', async () => {
   const { people, cloud } = await startTestCloud()
   const [ann, bob] = (await people('Ann', 'Bob')) as [Person, Person]
   const [first, second, third] = [await makeRoom([ann, bob]), await makeRoom([ann, bob]), await makeRoom([ann, bob])]

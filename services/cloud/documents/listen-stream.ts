@@ -5,20 +5,20 @@ import type { Change, Documents, StoredDocument } from './documents.ts'
 import { type Name, parseName } from './name.ts'
 import { parseQuery, type Query } from './query.ts'
 
-/** A document or a query whose state a client follows. */
+/** A document or query that a client listens to. */
 interface Target {
   id: number
   root: string
   matches: (document: StoredDocument) => boolean
-  /** The paths that the client holds for it. */
+  /** The paths of the documents that the client has for this target. */
   held: Set<string>
   stop: () => void
 }
 
-const mostTargets = 100
+const maxTargets = 100
 const permissionDenied = 7 // as gRPC counts its status codes
 
-/** One client's listeners: each target's first state, then its changes, and a point in time after each round. */
+/** One client's listeners. Sends each target's initial state, then its changes, and a read time after each round. */
 export class ListenStream {
   readonly #documents: Documents
   readonly #access: Access
@@ -45,7 +45,7 @@ export class ListenStream {
 
   #add({ targetId, query, documents, resumeToken }: JsonRecord): void {
     const id = Number(targetId)
-    if (this.#targets.size >= mostTargets) throw new RequestError('INVALID_ARGUMENT', 'There are too many listeners')
+    if (this.#targets.size >= maxTargets) throw new RequestError('INVALID_ARGUMENT', 'There are too many listeners')
     const { root, path, matches, first } = query ? this.#openQuery(query) : this.#openDocument(documents)
     if (!first) {
       const cause = { code: permissionDenied, message: refusal(path).message }
@@ -64,7 +64,7 @@ export class ListenStream {
       target.held.add(document.path)
       if (document.updateTime > since) this.#sendDocument(target, document)
     }
-    // A client that comes back gets the news only. When its count then differs, something went, and it asks anew.
+    // A resuming client gets only the changes. If its count then differs, a document was removed and it queries again.
     if (since) this.#send({ filter: { targetId: id, count: first.length } })
     this.#send({ targetChange: { targetChangeType: 'CURRENT', targetIds: [id], ...this.#moment() } })
     this.#closeRound()
@@ -113,7 +113,7 @@ export class ListenStream {
     this.#send({ documentChange: { document: toWire(target, document), targetIds: [target.id] } })
   }
 
-  /** To someone who may no longer read a document, it is as good as deleted: he isn't shown what it says now. */
+  /** A document that the user may no longer read is reported as deleted, without its new content. */
   #sendGone(target: Target, path: string, document: StoredDocument | undefined, readTime: string): void {
     const removedTargetIds = [target.id]
     if (document && this.#mayGet(document)) {
@@ -121,7 +121,7 @@ export class ListenStream {
     } else this.#send({ documentDelete: { document: `${target.root}/${path}`, readTime, removedTargetIds } })
   }
 
-  /** Clients show changes at the next point in time; one follows when every target has told its part. */
+  /** Clients apply changes at the next read time, which is sent once all targets have sent their changes. */
   #closeRound(): void {
     if (this.#isRoundOpen) return
     this.#isRoundOpen = true

@@ -2,8 +2,8 @@ import { textOf } from '../http/parse.ts'
 import { RequestError } from '../http/request-error.ts'
 
 /**
- * Clients name a document by project, database and path. There is one cloud, so inside only the path counts; the root
- * is kept beside it, because each client wants its own names back.
+ * A document's full name: project and database (`root`), then the path. Only the path identifies the document here. The
+ * root is kept because each client expects its own in responses.
  */
 export interface Name {
   root: string

@@ -1,10 +1,10 @@
 import type { Fields, Value } from './value.ts'
 
-/** A document's content as the backend's own functions see it. */
+/** A document's content as plain data. */
 export type Plain = null | boolean | number | string | undefined | Timestamp | Plain[] | { [name: string]: Plain }
 export type Data = Record<string, Plain>
 
-/** A class of its own, so that no record in a client's document is taken for one. */
+/** A class, so that no map in a client's document can be mistaken for a timestamp. */
 export class Timestamp {
   readonly seconds: number
   readonly nanoseconds: number

@@ -7,14 +7,14 @@ import { parseValue } from './value.ts'
 
 type Filter = (data: Data) => boolean
 
-const mostFilters = 10
+const maxFilters = 10
 
 export interface Query {
   collection: string
   matches: Filter
 }
 
-/** Reads a structured query: one collection with conditions of equality and array membership, all of which must hold. */
+/** Parses a structured query: one collection, with equality and array-contains filters joined by AND. */
 export function parseQuery(parent: string, given: unknown): Query {
   const { from, where, orderBy, ...more } = recordOf(given, 'a query')
   const selector = recordOf(listOf(from, 'from')[0], 'from')
@@ -30,7 +30,7 @@ function parseFilter(given: unknown): Filter {
   if (compositeFilter) {
     const { op, filters } = recordOf(compositeFilter, 'compositeFilter')
     if (op !== 'AND') throw unsupported(given)
-    const all = listOf(filters, 'filters', mostFilters).map(parseFieldFilter)
+    const all = listOf(filters, 'filters', maxFilters).map(parseFieldFilter)
     return (data) => all.every((matches) => matches(data))
   }
   return parseFieldFilter(given)

@@ -11,7 +11,7 @@ import { WebChannel, withLength } from './web-channel.ts'
 import { commitFor, WriteStream, type WriteTools } from './write-stream.ts'
 
 const streamPath = /^\/google\.firestore\.v1\.Firestore\/(Listen|Write)\/channel$/
-const mostReads = 20
+const maxReads = 20
 const callPath = /^\/v1\/projects\/[^/]+\/databases\/[^/]+\/documents:(commit|batchGet)$/
 
 interface Tools extends WriteTools {
@@ -19,7 +19,7 @@ interface Tools extends WriteTools {
   signIns: SignIns
 }
 
-/** Firestore as a browser speaks it: two streams over WebChannel, and single calls for transactions. */
+/** Firestore's browser protocol: two streams over WebChannel, and single requests for transactions. */
 export class DocumentRequests {
   readonly #tools: Tools
   readonly #channels = new Map<string, WebChannel>()
@@ -28,7 +28,7 @@ export class DocumentRequests {
     this.#tools = tools
   }
 
-  /** False when the request is for another service. */
+  /** Returns false if the request is for another service. */
   async answer(exchange: Exchange): Promise<boolean> {
     const [, call] = callPath.exec(exchange.url.pathname) ?? []
     const [, stream] = streamPath.exec(exchange.url.pathname) ?? []
@@ -45,13 +45,13 @@ export class DocumentRequests {
     const { documents, writes } = parseRecord(await readText(request))
     const uid = this.#tools.signIns.identify(bearerIn(request.headers.authorization))?.uid
     const answer = call === 'commit' ? commitFor(this.#tools, { uid, address }, writes) : this.#get(uid, documents)
-    this.#tools.store.whenKept(() => sendJson(response, answer))
+    this.#tools.store.whenCommitted(() => sendJson(response, answer))
   }
 
   #get(uid: string | undefined, names: unknown) {
     const { documents, access } = this.#tools
     const readTime = documents.now()
-    return listOf(names, 'documents', mostReads).map((given) => {
+    return listOf(names, 'documents', maxReads).map((given) => {
       const { root, path } = parseName(given)
       const found = documents.get(path)
       if (!access.mayGet(uid, path, found)) throw refusal(path)
@@ -71,7 +71,7 @@ export class DocumentRequests {
     }
     const channel = this.#channels.get(session)
     if (!channel) {
-      // The client knows this refusal by the text "Unknown SID", which it doesn't find at the very beginning.
+      // The client searches the body for "Unknown SID" and misses it at index 0, hence the prefix.
       response.writeHead(400).end('Error: Unknown SID')
     } else if (query.get('TYPE') === 'terminate') {
       channel.end()
@@ -98,7 +98,7 @@ export class DocumentRequests {
       const caller = signIns.identify(bearerIn(form.get('headers') ?? ''))
       if (caller) {
         scope.add(limits.openChannel({ uid: caller.uid, address }))
-        // A channel ends with the token that opened it; the client comes back with a new one.
+        // A channel closes when its token expires. The client reconnects with a new one.
         scope.add(signIns.whenOver(caller, () => channel.fail(tokenOver())))
         uid = caller.uid
       }
@@ -108,7 +108,7 @@ export class DocumentRequests {
     const commit = (writes: unknown) => commitFor(this.#tools, { uid, address }, writes)
     const channel = new WebChannel(
       (send) => (stream === 'Listen' ? new ListenStream(documents, access, uid, send) : new WriteStream(commit, send)),
-      (tell) => store.whenKept(tell),
+      (tell) => store.whenCommitted(tell),
       () => scope.end(),
     )
     this.#channels.set(session, channel)

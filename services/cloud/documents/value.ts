@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { isRecord, listOf, recordOf } from '../http/parse.ts'
 import { RequestError } from '../http/request-error.ts'
 
-/** A field's value as Firestore's JSON spells it: a record whose one key names the kind. */
+/** A field's value in Firestore's JSON format: an object whose only key names the type. */
 export interface Value {
   nullValue?: null | 'NULL_VALUE'
   booleanValue?: boolean
@@ -23,7 +23,7 @@ function isTime(text: string): boolean {
   return timeForm.test(text) && year >= 1 && year <= 9999
 }
 
-/** What each kind may hold. Anything else would stop the clients of everybody who reads it. */
+/** The valid content of each type. An invalid value would break every client that reads it. */
 const simpleKinds = new Map<string, (content: unknown) => boolean>([
   ['nullValue', (content) => content === null || content === 'NULL_VALUE'],
   ['booleanValue', (content) => typeof content === 'boolean'],
@@ -37,11 +37,11 @@ const simpleKinds = new Map<string, (content: unknown) => boolean>([
 ])
 
 export const deepestNesting = 20
-export const mostFields = 200
+export const maxFields = 200
 
 export function parseFields(given: unknown, depth = 0): Fields {
   const entries = Object.entries(given === undefined ? {} : recordOf(given, 'fields'))
-  if (entries.length > mostFields) throw new RequestError('INVALID_ARGUMENT', 'There are too many fields')
+  if (entries.length > maxFields) throw new RequestError('INVALID_ARGUMENT', 'There are too many fields')
   const fields: Fields = {}
   for (const [name, value] of entries) fields[checkFieldName(name)] = parseValue(value, depth)
   return fields
@@ -59,7 +59,7 @@ export function parseValue(given: unknown, depth = 0): Value {
   throw new RequestError('INVALID_ARGUMENT', `This is no ${kind}`)
 }
 
-/** Names of this form are reserved, and one of them would reach into the record's own workings. */
+/** Firestore reserves names of this form, and `__proto__` would change the object's prototype. */
 export function checkFieldName(name: string): string {
   if (!/^__.*__$/.test(name)) return name
   throw new RequestError('INVALID_ARGUMENT', `The field name ${name} is reserved`)

@@ -3,7 +3,7 @@ import type { ServerResponse } from 'node:http'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebChannel } from './web-channel.ts'
 
-/** An answer that notes what is written to it. */
+/** A fake response that records what is written to it. */
 function makeAnswer() {
   const written: string[] = []
   const answer = Object.assign(new EventEmitter(), {

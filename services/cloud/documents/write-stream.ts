@@ -6,7 +6,7 @@ import type { Documents } from './documents.ts'
 import { collectionOf } from './name.ts'
 import { parseWrite } from './write.ts'
 
-const mostWrites = 20
+const maxWrites = 20
 
 export interface WriteTools {
   documents: Documents
@@ -14,10 +14,10 @@ export interface WriteTools {
   limits: Limits
 }
 
-/** Carries out a client's writes when the access table allows every one of them. */
+/** Commits a client's writes if the access table allows all of them. */
 export function commitFor({ documents, access, limits }: WriteTools, client: Client, given: unknown) {
   const { uid } = client
-  const writes = listOf(given, 'writes', mostWrites).map(parseWrite)
+  const writes = listOf(given, 'writes', maxWrites).map(parseWrite)
   for (const { path, fields } of writes) {
     if (fields && uid === undefined) throw refusal(path)
     limits.take('changes', client)
@@ -31,7 +31,7 @@ export function commitFor({ documents, access, limits }: WriteTools, client: Cli
   })
 }
 
-/** One client's writes: a greeting first, then one answer for each batch. */
+/** One client's write stream: a handshake, then one response per batch. */
 export class WriteStream {
   readonly #commit: (writes: unknown) => object
   readonly #send: (message: object) => void
@@ -48,6 +48,6 @@ export class WriteStream {
   }
 
   end(): void {
-    // Nothing runs between two batches.
+    // The stream holds no resources between batches.
   }
 }

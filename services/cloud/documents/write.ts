@@ -7,34 +7,34 @@ import { type Fields, isEqual, parseFields, parseValue, type Value } from './val
 type Transform = { path: string[]; kind: 'server-time' } | { path: string[]; kind: 'add' | 'remove'; elements: Value[] }
 
 // Working out a write takes time in the product of these numbers and the document's size.
-const mostMasked = 50
-const mostTransforms = 5
+const maxMasked = 50
+const maxTransforms = 5
 const largestDocument = 200_000
 
-/** One change that a client asks for. */
+/** One write requested by a client. */
 export interface Write {
   path: string
-  /** Nothing for a write that deletes. */
+  /** Absent for a delete. */
   fields?: Fields
-  /** The fields that it means; without a list it replaces the document. */
+  /** The fields to update. Without a mask the write replaces the document. */
   mask?: string[][]
   transforms: Transform[]
-  /** What the writer believes about the document; it was changed by another when that is no longer so. */
+  /** The write's precondition. */
   expects: { exists?: boolean; updateTime?: string }
-  /** A transaction only read this document: check what it expects and change nothing. */
+  /** True if a transaction only read this document: the precondition is checked and nothing is written. */
   isCheck: boolean
 }
 
 export function parseWrite(given: unknown): Write {
   const write = recordOf(given, 'a write')
   const update = isRecord(write.update) ? write.update : undefined
-  const mask = isRecord(write.updateMask) ? listOf(write.updateMask.fieldPaths, 'fieldPaths', mostMasked) : undefined
+  const mask = isRecord(write.updateMask) ? listOf(write.updateMask.fieldPaths, 'fieldPaths', maxMasked) : undefined
   const expects = isRecord(write.currentDocument) ? write.currentDocument : {}
   return {
     path: parseName(update?.name ?? write.delete ?? write.verify).path,
     ...(update && { fields: parseFields(update.fields) }),
     ...(mask && { mask: mask.map(parseFieldPath) }),
-    transforms: listOf(write.updateTransforms, 'updateTransforms', mostTransforms).map(parseTransform),
+    transforms: listOf(write.updateTransforms, 'updateTransforms', maxTransforms).map(parseTransform),
     expects: {
       ...(typeof expects.exists === 'boolean' && { exists: expects.exists }),
       ...(typeof expects.updateTime === 'string' && { updateTime: expects.updateTime }),
@@ -48,13 +48,13 @@ function parseTransform(given: unknown): Transform {
   const path = parseFieldPath(transform.fieldPath)
   if (transform.setToServerValue === 'REQUEST_TIME') return { path, kind: 'server-time' }
   const elements = (list: unknown) =>
-    (isRecord(list) ? listOf(list.values, 'values', mostTransforms) : []).map((one) => parseValue(one))
+    (isRecord(list) ? listOf(list.values, 'values', maxTransforms) : []).map((one) => parseValue(one))
   if (transform.appendMissingElements) return { path, kind: 'add', elements: elements(transform.appendMissingElements) }
   if (transform.removeAllFromArray) return { path, kind: 'remove', elements: elements(transform.removeAllFromArray) }
   throw new RequestError('UNIMPLEMENTED', `The local cloud can't do ${Object.keys(transform).join(', ')}`)
 }
 
-/** Refuses a write whose writer believes something else than what is stored. */
+/** Throws if the stored document doesn't meet the write's precondition. */
 export function checkExpectation({ path, expects }: Write, updateTime: string | undefined): void {
   if (expects.exists === true && !updateTime) throw new RequestError('NOT_FOUND', `No document to update: ${path}`)
   if (expects.exists === false && updateTime) throw new RequestError('ALREADY_EXISTS', `Already there: ${path}`)
@@ -63,7 +63,7 @@ export function checkExpectation({ path, expects }: Write, updateTime: string | 
   }
 }
 
-/** The document's fields after a write that isn't a deletion, and what its transforms answer. */
+/** Returns the document's fields after a write that isn't a delete, and the results of its transforms. */
 export function applyWrite(write: Write, before: Fields | undefined, time: string): [Fields, Value[]] {
   const given = write.fields ?? {}
   let fields = given

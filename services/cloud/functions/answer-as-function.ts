@@ -7,7 +7,7 @@ import type { Store } from '../store/store.ts'
 export async function answerAsFunction(store: Store, response: ServerResponse, run: () => unknown): Promise<void> {
   try {
     const answer = await run()
-    store.whenKept(() => {
+    store.whenCommitted(() => {
       if (typeof answer !== 'string') sendJson(response, answer)
       else response.writeHead(200, { 'Content-Type': 'text/plain; charset=utf-8' }).end(answer)
     })

@@ -33,7 +33,7 @@ export class ApiKeys {
     this.#limits = limits
   }
 
-  /** False when the request is for another service. */
+  /** Returns false if the request is for another service. */
   async answer(exchange: Exchange): Promise<boolean> {
     if (exchange.url.pathname !== '/v1/apikey') return false
     await answerAsFunction(this.#store, exchange.response, () => this.#call(exchange))
@@ -41,7 +41,7 @@ export class ApiKeys {
   }
 
   async #call({ request, clientAddress: address }: Exchange): Promise<unknown> {
-    // This API wants the identity token in Base64 once more.
+    // This API expects the identity token with an extra Base64 encoding.
     const encoded = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1]
     const token = encoded && Buffer.from(encoded, 'base64').toString()
     const uid = this.#signIns.identify(token)?.uid

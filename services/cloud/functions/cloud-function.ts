@@ -6,7 +6,7 @@ import type { Client, Limits } from '../limits/limits.ts'
 import type { Outbox } from '../outbox/outbox.ts'
 import type { Realtime } from '../realtime/realtime.ts'
 
-/** What the functions work with. */
+/** The dependencies of the cloud functions. */
 export interface Cloud {
   accounts: Accounts
   documents: Documents

@@ -10,7 +10,7 @@ const request = v.object({
   orvelle: v.pick(roomSchema, ['id', 'name', 'version', 'createdAt', 'ephemeral', 'password', 'icon']),
 })
 
-/** Stores a new room with its maker as the only member. */
+/** Stores a new room with its creator as the only member. */
 export const createOrvelle: CloudFunction = ({ uid, body }, { documents }) => {
   const { orvelle } = parseInput(request, body)
   const path = `orvelles/${orvelle.id}`

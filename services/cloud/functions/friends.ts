@@ -3,10 +3,10 @@ import { textOf } from '../http/parse.ts'
 import { RequestError } from '../http/request-error.ts'
 import type { CloudFunction } from './cloud-function.ts'
 
-/** What both applications show of a friendship. */
+/** The fields of a friendship that clients see. */
 const forClient = ({ status, requester }: Friendship) => ({ status, ...(requester && { requester }) })
 
-/** Asks somebody whom the caller has met to be his friend. Two who ask each other are friends at once. */
+/** Sends a friend request to a user whom the caller knows. Two users who ask each other become friends at once. */
 export const friendRequest: CloudFunction = ({ uid, body }, { circle, accounts }) => {
   const friend = textOf(body.friendUid, 'friendUid')
   if (!circle.around(uid).has(friend) || !accounts.get(friend)?.emailVerified) {

@@ -10,7 +10,7 @@ const endpointLifetimeMs = 180_000
 /** A token is good for joining only, so that it is of no use to somebody who has left the room. */
 const tokenSeconds = 5 * 60
 
-/** Gives the caller's device a place in both conferences of a room, with a colour that nobody else there has. */
+/** Gives the caller's device an endpoint in both conferences of a room, and a colour that no other member has. */
 export const getVideoServerConfig: CloudFunction = (call, { documents, conference }) => {
   const { uid } = call
   const room = roomOfCaller(documents, call)

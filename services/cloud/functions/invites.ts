@@ -3,7 +3,7 @@ import { RequestError } from '../http/request-error.ts'
 import type { CloudFunction } from './cloud-function.ts'
 import { makeInvite, roomOfCaller } from './rooms.ts'
 
-/** Answers the id of a new invite to one of the caller's rooms, as plain text. */
+/** Creates an invite to one of the caller's rooms and returns its id as plain text. */
 export const generateOrvelleInvite: CloudFunction = (call, { documents }) =>
   makeInvite(documents, roomOfCaller(documents, call).id, call.uid).id
 

@@ -3,7 +3,7 @@ import { activeIn } from '../backend/sessions.ts'
 import type { CloudFunction } from './cloud-function.ts'
 import { roomOfCaller } from './rooms.ts'
 
-/** Takes the caller out of a room and its session. The last one to go takes along what only members could reach. */
+/** Removes the caller from a room and its session. The room is deleted with its last member. */
 export const removeMemberFromOrvelle: CloudFunction = (call, { documents, realtime }) => {
   const room = roomOfCaller(documents, call)
   const { id, members } = room

@@ -40,7 +40,7 @@ test('an unverified account gets no room, invite or conference token, and its pr
   await expect(firestore.updateDoc(profile, { emailVerified: true })).rejects.toThrow('not yours')
 })
 
-test('whoever is invited by mail finds a friend request once the address is proven to be theirs', async () => {
+test('a user invited by mail gets a friend request after verifying the address', async () => {
   const { people, newcomer, cloud } = await startTestCloud()
   const [[ann], bob] = [(await people('Ann')) as [Person], await newcomer('Bob')]
   const body = { uid: ann.uid, email: 'Bob@example.com', inviterName: 'Somebody else', appDistribution: 'standard' }

@@ -14,7 +14,7 @@ import { applyOrvelleInvite, generateOrvelleInvite } from './invites.ts'
 import { removeMemberFromOrvelle } from './remove-member-from-orvelle.ts'
 import { userEmailInvite } from './user-email-invite.ts'
 
-/** Measurements are taken, so that the application doesn't repeat them; nobody here reads them. */
+/** Measurements are accepted and discarded, so that the application doesn't retry them. */
 const discard: CloudFunction = () => ({})
 
 const signedInFunctions: Record<string, CloudFunction> = {
@@ -42,7 +42,7 @@ export class FunctionRequests {
     this.#cloud = cloud
   }
 
-  /** False when the request is for another service. */
+  /** Returns false if the request is for another service. */
   async answer(exchange: Exchange): Promise<boolean> {
     const name = /^\/[^/]+\/us-central1\/(\w+)$/.exec(exchange.url.pathname)?.[1]
     if (!name) return false

@@ -6,7 +6,7 @@ import type { Cloud, CloudFunction } from './cloud-function.ts'
 
 const request = v.object({ email: v.pipe(v.string(), v.trim(), v.toLowerCase(), emailAddress) })
 
-/** Invites somebody to work with the caller: by mail, and by a friend request as soon as the address is proven. */
+/** Invites a user by mail, and sends them a friend request once they have verified their address. */
 export const userEmailInvite: CloudFunction = (call, cloud) => {
   const { accounts, documents, limits, outbox } = cloud
   const { uid } = call

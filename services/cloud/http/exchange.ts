@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { RequestError } from './request-error.ts'
 
-/** One request and the way to answer it. */
+/** A request with its response. */
 export interface Exchange {
   request: IncomingMessage
   response: ServerResponse

@@ -11,7 +11,7 @@ export function mayEnter({ host, origin }: IncomingHttpHeaders, ownOrigins: stri
   return ownOrigin !== undefined && [undefined, applicationOrigin, ownOrigin].includes(origin)
 }
 
-/** What the application's pages need to read the answers of this other origin. */
+/** The CORS headers that let the application's pages read our responses. */
 export function crossOriginHeaders(headers: IncomingHttpHeaders): Record<string, string> {
   if (!headers.origin) return {}
   return {

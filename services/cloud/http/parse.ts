@@ -6,7 +6,7 @@ export type JsonRecord = Record<string, unknown>
 export const isRecord = (value: unknown): value is JsonRecord =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Reads JSON that came from outside as a record. */
+/** Parses untrusted JSON that must be an object. */
 export function parseRecord(text: string): JsonRecord {
   let value: unknown
   try {

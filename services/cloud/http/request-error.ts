@@ -9,7 +9,7 @@ const httpStatusOf = {
   INTERNAL: 500,
 } as const
 
-/** A refusal that the caller is told of. The SDK makes its error codes from `status` or `message`. */
+/** An error that is reported to the caller. The SDK derives its error codes from `status` or `message`. */
 export class RequestError extends Error {
   override readonly name = 'RequestError'
   readonly status: keyof typeof httpStatusOf
@@ -28,7 +28,7 @@ export class RequestError extends Error {
     return this.message.replace(/^[A-Z_]+ : /, '')
   }
 
-  /** The shape in which Google's services answer with an error. */
+  /** The error format of Google's APIs. */
   toJSON() {
     return { error: { code: this.httpStatus, message: this.message, status: this.status } }
   }
@@ -36,7 +36,7 @@ export class RequestError extends Error {
 
 export const refusal = (path: string) => new RequestError('PERMISSION_DENIED', `${path} is not yours`)
 
-/** What the caller may know of an error: refusals as they are, anything else is logged and stays inside. */
+/** Converts an error for the caller. Unexpected errors are logged and their details withheld. */
 export function toRequestError(error: unknown): RequestError {
   if (error instanceof RequestError) return error
   if (error instanceof URIError) return new RequestError('INVALID_ARGUMENT', error.message)

@@ -6,12 +6,12 @@ import { keyFor } from '../store/key-file.ts'
 import { mailText } from './mail-text.ts'
 import type { Outbox } from './outbox.ts'
 
-/** Where the outbox is read, for whoever can read the cloud's secret. */
+/** The outbox's path, with a key derived from the cloud's secret. */
 export const outboxPath = (secret: string): string => `/outbox?key=${keyFor('outbox', secret)}`
 
 /**
- * The page on which "sent" mails are read. Their links sign people in, so its address holds a key: other users of this
- * machine reach the server too, but not the file that the key comes from.
+ * The page that shows the "sent" mails. Their links sign users in, so the page needs a key: other users of this machine
+ * can reach the server, but can't read the file that the key is derived from.
  */
 export class OutboxPage {
   readonly #outbox: Outbox

@@ -10,7 +10,7 @@ const files: Record<string, { type: string; file: string }> = {
   'semi-bold.woff2': { type: 'font/woff2', file: `${fontFolder}/IBMPlexSans-SemiBold.woff2` },
 }
 
-/** The style and fonts of the server's own pages. False when the request is for something else. */
+/** Serves the style sheet and fonts of the server's own pages. Returns false for any other request. */
 export function answerAsset({ response, url }: Exchange): boolean {
   const name = /^\/assets\/(.+)$/.exec(url.pathname)?.[1] ?? ''
   if (!Object.hasOwn(files, name)) return false

@@ -1,4 +1,4 @@
-/** Text that is markup already. */
+/** A string of trusted markup. */
 export class Html {
   readonly text: string
 
@@ -9,7 +9,7 @@ export class Html {
 
 type Part = string | Html | Part[] | undefined
 
-/** Makes markup; everything put in that isn't markup itself is escaped. */
+/** A template tag that escapes every interpolated value that isn't `Html`. */
 export const html = (texts: TemplateStringsArray, ...parts: Part[]): Html =>
   new Html(texts.map((text, place) => text + toMarkup(parts[place])).join(''))
 

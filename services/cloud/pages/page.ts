@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import { html, type Html } from './html.ts'
 
-/** Nothing runs in these pages and nobody frames them; links in them tell no other site where they stood. */
+/** These pages run no scripts, can't be framed and send no referrer to other sites. */
 const headers = {
   'Content-Type': 'text/html; charset=utf-8',
   'Content-Security-Policy':
@@ -11,7 +11,7 @@ const headers = {
   'Cache-Control': 'no-store',
 }
 
-/** Answers with one of the server's own pages. */
+/** Responds with one of the server's own pages. */
 export function sendPage(response: ServerResponse, title: string, content: Html, status = 200): void {
   const page = html`<!doctype html>
     <html lang="en">

@@ -1,6 +1,6 @@
 import { RequestError } from '../http/request-error.ts'
 
-/** The two parts of an upload: its description and its content. */
+/** Splits an upload into its two parts: metadata and content. */
 export function splitMultipart(body: Buffer, contentType: string): Buffer[] {
   const boundary = /^multipart\/related;.*boundary=([^;]+)/.exec(contentType)?.[1]
   const parts = boundary ? partsBetween(body, Buffer.from(`--${boundary}`)) : []

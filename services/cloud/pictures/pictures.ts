@@ -13,14 +13,14 @@ interface Picture {
   contentType: string
   size: number
   createdAt: string
-  /** Part of the picture's address: whoever has the address may see it. */
+  /** Part of the picture's address. Anyone who has the address may see the picture. */
   token: string
 }
 
-/** Kinds that hold nothing but a picture; an SVG could hold a script. */
+/** Raster formats only, because an SVG could contain a script. */
 const pictureTypes = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 
-/** Profile pictures, spoken to as Cloud Storage. */
+/** Profile pictures, behind the Cloud Storage API. */
 export class Pictures {
   readonly #store: Store
   readonly #access: Access
@@ -36,7 +36,7 @@ export class Pictures {
     this.#pictures = store.map('pictures')
   }
 
-  /** False when the request is for another service. */
+  /** Returns false if the request is for another service. */
   async answer(exchange: Exchange): Promise<boolean> {
     const { request, response, url } = exchange
     const [, bucket, encodedPath] = /^\/v0\/b\/([^/]+)\/o(?:\/(.+))?$/.exec(url.pathname) ?? []
@@ -44,7 +44,7 @@ export class Pictures {
     if (request.method === 'POST') {
       const path = url.searchParams.get('name') ?? ''
       const metadata = this.#keep(path, bucket, await this.#readUpload(exchange, path))
-      this.#store.whenKept(() => sendJson(response, metadata))
+      this.#store.whenCommitted(() => sendJson(response, metadata))
       return true
     }
     const path = decodeURIComponent(encodedPath ?? '')
@@ -88,7 +88,7 @@ export class Pictures {
   }
 }
 
-/** The form in which the client wants to hear of a stored object. */
+/** An object's metadata in the format that the client expects. */
 const describe = (name: string, { bucket, contentType, size, createdAt, token }: Picture) => ({
   name,
   bucket,

@@ -8,7 +8,7 @@ import { refusal, RequestError, toRequestError } from '../http/request-error.ts'
 import type { Limits } from '../limits/limits.ts'
 import type { Access } from '../rules/access.ts'
 import type { Store } from '../store/store.ts'
-import { type PartingWrite, type Realtime, splitPath } from './realtime.ts'
+import { type DisconnectWrite, type Realtime, splitPath } from './realtime.ts'
 import { digest, partsOf } from './tree.ts'
 
 interface ConnectionTools {
@@ -17,15 +17,15 @@ interface ConnectionTools {
   signIns: SignIns
   store: Store
   limits: Limits
-  /** After this long without a word a client counts as gone. */
+  /** A client that is silent for this long is disconnected. */
   silenceLimitMs: number
 }
 
-const mostListeners = 100
-const mostPartingWrites = 50
-const largestPartingValue = 10_000
+const maxListeners = 100
+const maxDisconnectWrites = 50
+const largestDisconnectValue = 10_000
 
-/** The client says something at least every 45 s. One that is silent for this long is frozen or gone. */
+/** The client sends a keep-alive at least every 45 s, so one that is silent for this long is frozen or gone. */
 export const silenceLimitMs = 100_000
 
 /** One client of the realtime database. Messages of type "d" carry data, those of type "c" are about the connection. */
@@ -39,7 +39,7 @@ export class RealtimeConnection {
   /** Ends with the token that the client has shown last. */
   #signIn = new Scope()
   #silence: NodeJS.Timeout
-  #parting: PartingWrite[] = []
+  #disconnectWrites: DisconnectWrite[] = []
   #partsMissing = 0
   #text = ''
 
@@ -57,7 +57,7 @@ export class RealtimeConnection {
     this.#send({ t: 'c', d: { t: 'h', d: { ts: Date.now(), v: '5', h: host, s: this.#id } } })
   }
 
-  /** Long messages come in parts, after a message that only holds their number. A lone 0 keeps the connection up. */
+  /** A long message arrives in parts, preceded by their count. A lone 0 is a keep-alive. */
   #receive(data: RawData): void {
     const part = (data as Buffer).toString()
     if (!this.#partsMissing && /^\d{1,6}$/.test(part)) {
@@ -121,11 +121,11 @@ export class RealtimeConnection {
         return ''
       case 'o':
         realtime.checkWrite(uid, path, body.d)
-        if (JSON.stringify(body).length > largestPartingValue) throw tooMuch
-        this.#prepareParting([...this.#partingOutside(path), { path, value: body.d }])
+        if (JSON.stringify(body).length > largestDisconnectValue) throw tooMuch
+        this.#setOnDisconnect([...this.#disconnectWritesOutside(path), { path, value: body.d }])
         return ''
       case 'oc':
-        this.#prepareParting(this.#partingOutside(path))
+        this.#setOnDisconnect(this.#disconnectWritesOutside(path))
         return ''
       case 's': // statistics
         return ''
@@ -134,7 +134,7 @@ export class RealtimeConnection {
     }
   }
 
-  /** The connection ends with the token; the client comes back with a new one. */
+  /** The connection closes when the token expires. The client reconnects with a new one. */
   #identify(token: string | undefined): void {
     const { signIns, limits, realtime } = this.#tools
     const caller = signIns.identify(token)
@@ -144,8 +144,8 @@ export class RealtimeConnection {
       signIn.add(signIns.whenOver(caller, () => this.#socket.terminate()))
     }
     if (this.#caller && this.#caller.uid !== caller?.uid) {
-      realtime.part(this.#id) // for the last user the connection has ended
-      this.#parting = []
+      realtime.runOnDisconnect(this.#id) // For the previous user this counts as a disconnect.
+      this.#disconnectWrites = []
     }
     this.#signIn.end()
     this.#signIn = signIn
@@ -155,7 +155,7 @@ export class RealtimeConnection {
 
   #listen(path: string, { q, h }: JsonRecord): void {
     if (q) throw new RequestError('UNIMPLEMENTED', 'The local cloud follows whole values only')
-    if (this.#listeners.size >= mostListeners) throw tooMuch
+    if (this.#listeners.size >= maxListeners) throw tooMuch
     this.#checkReading(path)
     const { realtime } = this.#tools
     const { inside } = splitPath(path)
@@ -181,14 +181,14 @@ export class RealtimeConnection {
     this.#sendData({ a: 'c', b: { p: partsOf(path).join('/') } })
   }
 
-  #partingOutside(path: string): PartingWrite[] {
-    return this.#parting.filter((write) => !isInside(write.path, path))
+  #disconnectWritesOutside(path: string): DisconnectWrite[] {
+    return this.#disconnectWrites.filter((write) => !isInside(write.path, path))
   }
 
-  #prepareParting(writes: PartingWrite[]): void {
-    if (writes.length > mostPartingWrites) throw tooMuch
-    this.#tools.realtime.prepareParting(this.#id, this.#caller?.uid, writes)
-    this.#parting = writes
+  #setOnDisconnect(writes: DisconnectWrite[]): void {
+    if (writes.length > maxDisconnectWrites) throw tooMuch
+    this.#tools.realtime.setOnDisconnect(this.#id, this.#caller?.uid, writes)
+    this.#disconnectWrites = writes
   }
 
   #mayRead(path: string): boolean {
@@ -205,21 +205,21 @@ export class RealtimeConnection {
 
   #send(message: object): void {
     const text = JSON.stringify(message)
-    this.#tools.store.whenKept(() => this.#socket.send(text))
+    this.#tools.store.whenCommitted(() => this.#socket.send(text))
   }
 
   #end(): void {
     clearTimeout(this.#silence)
     this.#signIn.end()
     for (const stop of this.#listeners.values()) stop()
-    this.#tools.realtime.part(this.#id)
+    this.#tools.realtime.runOnDisconnect(this.#id)
   }
 }
 
 const tooMuch = new RequestError('INVALID_ARGUMENT', 'This is more than a connection may hold')
 const stale = new RequestError('FAILED_PRECONDITION', 'The value was changed by another meanwhile')
 
-/** The words that the client knows. */
+/** The error codes that the client understands. */
 const codes: Partial<Record<RequestError['status'], string>> = {
   FAILED_PRECONDITION: 'datastale',
   PERMISSION_DENIED: 'permission_denied',

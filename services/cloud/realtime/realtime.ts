@@ -7,33 +7,31 @@ import { partsOf, read, replace, resolve, type Tree } from './tree.ts'
 
 const largestRecord = 500_000
 
-/** Told of the record's new state and of the place that changed in it. */
+/** Called with the path that changed inside the record. */
 type Watcher = (changedPart: string[]) => void
 type RecordWatcher = (id: string, before: Tree, after: Tree) => void
 
-/** A write that is to happen when its author's connection ends. */
-export interface PartingWrite {
+/** A write that runs when its author disconnects. */
+export interface DisconnectWrite {
   path: string
   value: unknown
 }
-interface Parting {
+interface OnDisconnect {
   uid: string
-  writes: PartingWrite[]
+  writes: DisconnectWrite[]
 }
 
-/**
- * The realtime database: records of two kinds, each named by kind and id, with all that lies inside as one value.
- */
+/** The realtime database. It holds two kinds of records, each addressed by kind and id and stored as one value. */
 export class Realtime {
   readonly #records: Map<string, Tree>
-  readonly #partings: Map<string, Parting>
+  readonly #onDisconnect: Map<string, OnDisconnect>
   readonly #access: Access
   readonly #watchers = new Map<string, Set<Watcher>>()
   readonly #recordWatchers = new Map<string, RecordWatcher[]>()
 
   constructor(store: Store, access: Access) {
     this.#records = store.map('realtime')
-    this.#partings = store.map('partings')
+    this.#onDisconnect = store.map('partings')
     this.#access = access
   }
 
@@ -42,7 +40,7 @@ export class Realtime {
     return read(this.#records.get(record) ?? null, inside)
   }
 
-  /** Writes on behalf of a person. */
+  /** Writes on behalf of a user, after an access check. */
   write(uid: string | undefined, path: string, value: unknown): void {
     this.checkWrite(uid, path, value)
     this.set(path, value)
@@ -52,7 +50,7 @@ export class Realtime {
     if (!this.#isAllowed(uid, path, value)) throw refusal(path)
   }
 
-  /** For the backend's own functions. */
+  /** Writes without an access check. */
   set(path: string, value: unknown): void {
     const { record, kind, id, inside } = splitPath(path)
     const before = this.#records.get(record) ?? null
@@ -63,7 +61,7 @@ export class Realtime {
     for (const watcher of this.#recordWatchers.get(kind) ?? []) watcher(id, before, after)
   }
 
-  /** Tells of every change to the record that holds this path, until the answer is called. */
+  /** Calls the watcher for each change to the record that holds this path, until the returned function is called. */
   watch(path: string, watcher: Watcher): () => void {
     const { record } = splitPath(path)
     const watchers = this.#watchers.get(record) ?? new Set()
@@ -74,31 +72,31 @@ export class Realtime {
     }
   }
 
-  /** For the backend's own functions: tells of every change to a kind of record. */
+  /** Calls the watcher for each change to a record of this kind. */
   watchKind(kind: string, watcher: RecordWatcher): void {
     this.#recordWatchers.set(kind, [...(this.#recordWatchers.get(kind) ?? []), watcher])
   }
 
-  /** Keeps what is to be written when this connection ends; it is kept on disk, for the server may end first. */
-  prepareParting(connection: string, uid: string | undefined, writes: PartingWrite[]): void {
-    if (uid !== undefined && writes.length) this.#partings.set(connection, { uid, writes })
-    else this.#partings.delete(connection)
+  /** Stores a connection's on-disconnect writes. They are kept on disk in case the server dies first. */
+  setOnDisconnect(connection: string, uid: string | undefined, writes: DisconnectWrite[]): void {
+    if (uid !== undefined && writes.length) this.#onDisconnect.set(connection, { uid, writes })
+    else this.#onDisconnect.delete(connection)
   }
 
-  part(connection: string): void {
-    const parting = this.#partings.get(connection)
-    if (!parting) return
-    this.#partings.delete(connection)
-    for (const { path, value } of parting.writes) {
-      runGuarded(`Skipped a write at the end of a connection of ${parting.uid}:`, () => {
-        if (this.#isAllowed(parting.uid, path, value)) this.set(path, value)
+  runOnDisconnect(connection: string): void {
+    const pending = this.#onDisconnect.get(connection)
+    if (!pending) return
+    this.#onDisconnect.delete(connection)
+    for (const { path, value } of pending.writes) {
+      runGuarded(`Skipped a write at the end of a connection of ${pending.uid}:`, () => {
+        if (this.#isAllowed(pending.uid, path, value)) this.set(path, value)
       })
     }
   }
 
-  /** After a start: no connection of the last run is left. */
-  partAll(): void {
-    for (const connection of [...this.#partings.keys()]) this.part(connection)
+  /** Runs the on-disconnect writes left by the previous run of the server. */
+  runAllOnDisconnect(): void {
+    for (const connection of [...this.#onDisconnect.keys()]) this.runOnDisconnect(connection)
   }
 
   #isAllowed(uid: string | undefined, path: string, value: unknown): boolean {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { RequestError } from '../http/request-error.ts'
 
-/** A value of the realtime database. Nothing and an empty record are the same to it: null. */
+/** A value of the realtime database. An empty object is the same as null. */
 export type Tree = null | string | number | boolean | { [key: string]: Tree }
 
 const deepestNesting = 32
@@ -28,7 +28,7 @@ export function replace(tree: Tree, path: string[], value: Tree): Tree {
   return Object.keys(others).length ? others : null
 }
 
-/** Reads a value from outside and fills in the server's time where it asks for it. */
+/** Validates a client's value and replaces its server timestamp placeholders. */
 export function resolve(given: unknown, now: number, depth = 0): Tree {
   if (depth > deepestNesting) throw new RequestError('INVALID_ARGUMENT', 'The value is nested too deeply')
   if (given === null || given === undefined) return null
@@ -45,7 +45,7 @@ export function resolve(given: unknown, now: number, depth = 0): Tree {
   return Object.keys(branch).length ? branch : null
 }
 
-/** The digest by which a client says which value it holds; it must come out as in the client. */
+/** The hash with which a client's transaction names the value it has. It must match the client's algorithm. */
 export function digest(tree: Tree): string {
   if (tree === null) return ''
   const hash = (text: string) => createHash('sha1').update(text).digest('base64')
@@ -66,7 +66,7 @@ function checkKey(key: string): string {
   throw new RequestError('INVALID_ARGUMENT', `"${key}" can't be a key`)
 }
 
-/** Whole numbers of 32 bits first, by size; then the texts. */
+/** 32-bit integers come first, in numeric order, then the other strings. */
 function compareKeys(a: string, b: string): number {
   const [isA, isB] = [isWhole(a), isWhole(b)]
   if (isA && isB) return Number(a) - Number(b) || a.length - b.length

@@ -14,7 +14,7 @@ export class RemoteValues {
     this.#file = file
   }
 
-  /** False when the request is for another service. */
+  /** Returns false if the request is for another service. */
   answer({ response, url }: Exchange): boolean {
     if (/^\/v1\/projects\/[^/]+\/installations$/.test(url.pathname)) {
       sendJson(response, installation(url.pathname))
@@ -32,7 +32,7 @@ export class RemoteValues {
 
 const toText = (value: unknown): string => (typeof value === 'string' ? value : JSON.stringify(value))
 
-/** The client asks for an installation first and sends its token along; nothing here depends on it. */
+/** The client registers an installation before it fetches values. We never check its token. */
 const installation = (name: string) => ({
   name,
   fid: randomBytes(16).toString('base64url').slice(0, 22),

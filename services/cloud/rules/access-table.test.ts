@@ -52,7 +52,7 @@ const callRoom = ({ ann }: Ids, eve: Person) => ({
   ephemeral: true,
 })
 
-/** What a stranger who knows every id may try, all of it in vain. */
+/** Requests by a stranger who knows every id. All must be refused. */
 const attempts: Record<string, Attempt> = {
   'read a profile': read(({ ann }) => `users/${ann}`),
   'overwrite a profile': write(

@@ -20,8 +20,8 @@ import {
 } from './conditions.ts'
 
 /**
- * Who may do what, for each kind of document. What has no entry is refused. `list` opens the collection; its documents
- * must then pass `get` one by one, so that a query gives each caller only his own.
+ * The access rules for each kind of document. Anything without an entry is refused. `list` allows a query, whose
+ * documents must then each pass `get`, so that callers see only their own.
  */
 interface DocumentAccess {
   get?: Condition
@@ -41,20 +41,20 @@ export const documentAccess: Record<string, DocumentAccess> = {
   'session-feedback/{feedback}': { create: ownFeedback },
   'user-presence/{uid}': { get: own },
   'users-online/{device}': { create: ownDevice, update: ownDevice },
-  'login-tokens/{token}': { get: anyone, delete: anyone }, // whoever has the token's id has just signed in with it
+  'login-tokens/{token}': { get: anyone, delete: anyone }, // Only the user who just signed in knows the id.
   'user-management/{uid}': { get: own, update: answersManagement },
   'session-resources/{room}': { update: keepsOwnEndpoints },
   'config/data-channel-protocol': { get: signedIn },
   'video-servers/{server}': { get: signedIn, list: signedIn },
 }
 
-/** The realtime records; whatever lies inside one follows it. */
+/** The rules for realtime records. They also apply to everything inside a record. */
 export const recordAccess: Record<string, { read: Condition; write: Condition }> = {
   'users-online/{uid}': { read: own, write: own },
   'orvelle-sessions/{room}': { read: isMember, write: keepsOwnEntries },
 }
 
-/** Pictures are read by their addresses, which nobody can guess. */
+/** Reading a picture needs only its address, which can't be guessed. */
 export const pictureAccess: Record<string, { write: Condition }> = {
   'img/{uid}/{time}': { write: own },
 }

@@ -1,11 +1,11 @@
 import type { Change, StoredDocument } from '../documents/documents.ts'
 import { documentAccess, pictureAccess, recordAccess } from './access-table.ts'
-import type { Condition, Question } from './conditions.ts'
+import type { Condition, AccessRequest } from './conditions.ts'
 
-type Knowledge = Pick<Question, 'find' | 'know' | 'isVerified'>
-type Asked = Partial<Pick<Question, 'stored' | 'written'>>
+type Knowledge = Pick<AccessRequest, 'find' | 'know' | 'isVerified'>
+type Asked = Partial<Pick<AccessRequest, 'stored' | 'written'>>
 
-/** Looks requests up in the access table. */
+/** Checks requests against the access table. */
 export class Access {
   readonly #knowledge: Knowledge
 
@@ -55,7 +55,7 @@ export class Access {
   }
 }
 
-/** What the names in braces stand for when the path has the pattern's form. */
+/** Matches a path against a pattern and returns the values of its {placeholders}. */
 function matchPath(pattern: string, path: string): Record<string, string> | undefined {
   const [names, parts] = [pattern.split('/'), path.split('/')]
   if (names.length !== parts.length) return undefined

@@ -5,22 +5,22 @@ import { isRecord } from '../http/parse.ts'
 
 type Content = Record<string, unknown>
 
-/** One request, as far as it matters to whether it is allowed. */
-export interface Question {
-  /** The caller; nobody when no one is signed in. */
+/** The facts about a request that decide whether it is allowed. */
+export interface AccessRequest {
+  /** The caller, or undefined if they aren't signed in. */
   uid: string | undefined
-  /** What the names in braces of the table's path stand for. */
+  /** The values of the {placeholders} in the table's path. */
   ids: Record<string, string>
-  /** What is there now; absent when there is nothing. */
+  /** The current content, if any. */
   stored: Content | undefined
-  /** What the caller wants there. */
+  /** The content after the write. */
   written: Content | undefined
   find: (path: string) => Content | undefined
   /** Whether two people share a room or are friends. */
   know: (uid: string, other: string) => boolean
   isVerified: (uid: string) => boolean
 }
-export type Condition = (question: Question) => boolean
+export type Condition = (request: AccessRequest) => boolean
 
 export const anyone: Condition = () => true
 export const signedIn: Condition = ({ uid }) => uid !== undefined
@@ -31,11 +31,11 @@ export const own: Condition = ({ uid, ids }) => uid !== undefined && ids.uid ===
 export const isMember: Condition = ({ uid, ids, find }) => includes(find(`orvelles/${ids.room}`)?.members, uid)
 
 /** A profile can't claim a verification that its account doesn't have. */
-export const ownProfile: Condition = (question) =>
-  own(question) &&
-  (!question.written?.emailVerified || verified(question)) &&
-  v.is(profileSchema, question.written) &&
-  question.written.uid === question.uid
+export const ownProfile: Condition = (request) =>
+  own(request) &&
+  (!request.written?.emailVerified || verified(request)) &&
+  v.is(profileSchema, request.written) &&
+  request.written.uid === request.uid
 
 export const ownFeedback: Condition = ({ uid, written }) => uid !== undefined && written?.uid === uid
 
@@ -45,62 +45,62 @@ export const ownDevice: Condition = ({ uid, ids, written }) =>
   typeof written.deviceId === 'string' &&
   ids.device === `${uid}@${written.deviceId}`
 
-export const answersManagement: Condition = (question) =>
-  own(question) && changesOnly(question, ['requests', 'lastUpdated'])
+export const answersManagement: Condition = (request) =>
+  own(request) && changesOnly(request, ['requests', 'lastUpdated'])
 
-/** Members change a room's looks and their own favourite mark; who is a member is decided by cloud functions alone. */
-export const editsRoom: Condition = (question) => {
-  const { uid, stored, written } = question
+/** Members may change a room's appearance and their own favourite mark. Only cloud functions change its members. */
+export const editsRoom: Condition = (request) => {
+  const { uid, stored, written } = request
   const othersWho = (room: Content | undefined) => listIn(room, 'favoritedBy').filter((other) => other !== uid)
   return (
-    isMember(question) &&
+    isMember(request) &&
     v.is(roomSchema, written) &&
-    changesOnly(question, ['name', 'password', 'icon', 'favoritedBy', 'metadata', 'lastUpdated']) &&
+    changesOnly(request, ['name', 'password', 'icon', 'favoritedBy', 'metadata', 'lastUpdated']) &&
     isDeepStrictEqual(othersWho(stored), othersWho(written)) &&
     isDeepStrictEqual(recordIn(stored, 'metadata').slackChannel, recordIn(written, 'metadata').slackChannel)
   )
 }
 
-/** The one room that a client makes itself: the passing one of a direct call to somebody whom the caller knows. */
-export const opensCallRoom: Condition = (question) =>
-  question.written?.id === question.ids.room && isCallRoom(question.written, question)
+/** Clients may create only the temporary room of a direct call to a user whom they know. */
+export const opensCallRoom: Condition = (request) =>
+  request.written?.id === request.ids.room && isCallRoom(request.written, request)
 
-export const placesCall: Condition = (question) => {
-  const { uid, written } = question
+export const placesCall: Condition = (request) => {
+  const { uid, written } = request
   return (
     v.is(callSchema, written) &&
     written.createdBy === uid &&
     written.caller.uid === uid &&
     written.status === 'pending' &&
-    isCallRoom(written.orvelle, question) &&
+    isCallRoom(written.orvelle, request) &&
     isDeepStrictEqual(Object.keys(written.users), written.orvelle.members.slice(1)) &&
     Object.values(written.users).every(({ status }) => status === 'pending')
   )
 }
 
-/** A call that is gone may be asked for: the answer tells nothing, and a late change must learn of it. */
+/** Reading a deleted call is allowed: it reveals nothing, and a late update needs to learn that the call is gone. */
 export const inCall: Condition = ({ uid, stored }) =>
   uid !== undefined && (!stored || includes(recordIn(stored, 'orvelle').members, uid))
 
 /** The caller confirms or cancels; a callee changes only their own answer. */
-export const changesCall: Condition = (question) => {
-  const { uid, stored, written } = question
-  if (!inCall(question) || !v.is(callSchema, written)) return false
-  if (stored?.createdBy === uid) return changesOnly(question, ['status', 'modifiedAt'])
+export const changesCall: Condition = (request) => {
+  const { uid, stored, written } = request
+  if (!inCall(request) || !v.is(callSchema, written)) return false
+  if (stored?.createdBy === uid) return changesOnly(request, ['status', 'modifiedAt'])
   const before = recordIn(stored, 'users')
   const isUntouched = (callee: string) => callee === uid || isDeepStrictEqual(written.users[callee], before[callee])
   const answer = written.users[uid!]?.status
   return (
-    changesOnly(question, ['users', 'modifiedAt']) &&
+    changesOnly(request, ['users', 'modifiedAt']) &&
     Object.keys(written.users).every(isUntouched) &&
     (answer === 'accepted' || answer === 'declined')
   )
 }
 
-/** An invitation by mail goes out for an invite that opens one of the sender's own rooms. */
-export const invitesToOwnRoom: Condition = (question) => {
-  const { uid, written, find } = question
-  if (!verified(question) || !v.is(mailSchema, written)) return false
+/** An invitation mail must be for an invite to one of the sender's own rooms. */
+export const invitesToOwnRoom: Condition = (request) => {
+  const { uid, written, find } = request
+  if (!verified(request) || !v.is(mailSchema, written)) return false
   const room = find(`invites/${written.inviteID}`)?.orvelle
   return (
     written.template.name === 'email_invite' &&
@@ -110,28 +110,28 @@ export const invitesToOwnRoom: Condition = (question) => {
   )
 }
 
-/** A device refreshes or gives back the place in the conference that it was given. */
-export const keepsOwnEndpoints: Condition = (question) => {
-  const { uid, stored, written } = question
+/** A device may refresh or release only its own conference endpoint. */
+export const keepsOwnEndpoints: Condition = (request) => {
+  const { uid, stored, written } = request
   const changed = changedNames(stored, written)
   const isOwnChange = (endpoint: string) =>
     recordIn(stored, endpoint).uid === uid &&
     (written?.[endpoint] === undefined ||
       changedNames(recordIn(stored, endpoint), recordIn(written, endpoint)).every((name) => name === 'seen'))
-  if (!signedIn(question) || !v.is(endpointsSchema, written)) return false
-  return changed.length > 0 ? changed.every(isOwnChange) : isMember(question)
+  if (!signedIn(request) || !v.is(endpointsSchema, written)) return false
+  return changed.length > 0 ? changed.every(isOwnChange) : isMember(request)
 }
 
 /** In a session's record everybody enters and removes only their own devices. */
-export const keepsOwnEntries: Condition = (question) => {
-  const { uid, stored, written } = question
+export const keepsOwnEntries: Condition = (request) => {
+  const { uid, stored, written } = request
   const isOwnEntry = (list: string) => (id: string) =>
     [stored, written].every((record) => {
       const entry = recordIn(record, list)[id]
       return entry === undefined || (isRecord(entry) && entry.uid === uid)
     })
   return (
-    isMember(question) &&
+    isMember(request) &&
     ['joined', 'active', 'left'].every(
       (list) =>
         isRecord(written?.[list] ?? {}) &&
@@ -140,9 +140,9 @@ export const keepsOwnEntries: Condition = (question) => {
   )
 }
 
-function isCallRoom(room: unknown, question: Question): boolean {
-  const { uid, know } = question
-  if (!verified(question) || !v.is(roomSchema, room)) return false
+function isCallRoom(room: unknown, request: AccessRequest): boolean {
+  const { uid, know } = request
+  if (!verified(request) || !v.is(roomSchema, room)) return false
   const [caller, callee, ...more] = room.members
   const isPlain = room.ephemeral && !room.favoritedBy && !room.metadata
   return (
@@ -150,7 +150,7 @@ function isCallRoom(room: unknown, question: Question): boolean {
   )
 }
 
-const changesOnly = ({ stored, written }: Question, names: string[]): boolean =>
+const changesOnly = ({ stored, written }: AccessRequest, names: string[]): boolean =>
   stored !== undefined && changedNames(stored, written).every((name) => names.includes(name))
 
 function changedNames(before: Content = {}, after: Content = {}): string[] {

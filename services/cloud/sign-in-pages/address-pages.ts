@@ -13,7 +13,7 @@ interface Tools {
   onVerified: (account: Account) => void
 }
 
-/** The pages behind the links in mails: a proven address, a new password. */
+/** The pages that links in mails open: address verification and password reset. */
 export class AddressPages {
   readonly #tools: Tools
 
@@ -21,7 +21,7 @@ export class AddressPages {
     this.#tools = tools
   }
 
-  /** False when the request is for something else. */
+  /** Returns false if the request is for another service. */
   async answer({ request, response, url }: Exchange): Promise<boolean> {
     const code = url.searchParams.get('code') ?? ''
     if (url.pathname === '/verify') this.#verify(response, code)
@@ -38,7 +38,7 @@ export class AddressPages {
     this.#tools.accounts.markVerified(account.uid)
     this.#tools.onVerified({ ...account, emailVerified: true })
     const content = html`<p>${account.email} is yours. Go on where you signed up.</p>`
-    this.#tools.store.whenKept(() => sendPage(response, 'Address verified', content))
+    this.#tools.store.whenCommitted(() => sendPage(response, 'Address verified', content))
   }
 
   #askPassword(response: Exchange['response'], code: string, fault?: string): void {
@@ -66,7 +66,7 @@ export class AddressPages {
       return
     }
     const content = html`<p>Sign in with it in the application.</p>`
-    this.#tools.store.whenKept(() => sendPage(response, 'New password set', content))
+    this.#tools.store.whenCommitted(() => sendPage(response, 'New password set', content))
   }
 }
 

@@ -26,8 +26,8 @@ interface Tools {
 type View = [title: string, content: Html]
 
 /**
- * Where people sign in with the browser. Accounts live here, so every provider's page asks for the same address and
- * password. It leaves the proof in `login-tokens` and calls the application with its id.
+ * The browser's sign-in page. All accounts are local, so every provider's page asks for the same address and password.
+ * It stores a token in `login-tokens` and opens the application with that token's id.
  */
 export class LoginPage {
   readonly #tools: Tools
@@ -36,7 +36,7 @@ export class LoginPage {
     this.#tools = tools
   }
 
-  /** False when the request is for something else. */
+  /** Returns false if the request is for another service. */
   async answer(exchange: Exchange): Promise<boolean> {
     const { request, response, url } = exchange
     if (!loginPages.has(url.pathname)) return false
@@ -44,7 +44,7 @@ export class LoginPage {
     const typed = { email: form.get('email') ?? url.searchParams.get('username') ?? '', name: form.get('name') ?? '' }
     try {
       const view = await this.#act(exchange, form, typed)
-      this.#tools.store.whenKept(() => sendPage(response, ...view))
+      this.#tools.store.whenCommitted(() => sendPage(response, ...view))
     } catch (error) {
       const state = { ...typed, fault: faultText(error) }
       sendPage(response, ...(form.get('action') === 'create' ? askToCreate(state) : askToSignIn(state)), 400)

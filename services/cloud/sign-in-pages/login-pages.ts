@@ -1,7 +1,7 @@
 import type { LoginMethod } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { Account } from '../accounts/accounts.ts'
 
-/** The addresses that the application opens, and the provider whose sign-in each stands for. */
+/** The paths that the application opens, and the provider that each stands for. */
 export const loginPages = new Map([
   ['/google/v2/index.html', 'google.com'],
   ['/tolvane/v2/index.html', 'oidc.tolvane'],

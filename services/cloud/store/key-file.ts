@@ -2,7 +2,7 @@ import { createHmac, randomBytes, randomUUID } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { publishDraft } from './publish-draft.ts'
 
-/** The secret in this file, which only the user can read. Whoever comes first makes it, whole or not at all. */
+/** Reads the secret in this file, which only the user can read. The first caller creates it atomically. */
 export function readOrMakeKey(file: string): string {
   const draft = `${file}.${randomUUID()}`
   writeFileSync(draft, randomBytes(32).toString('hex'), { mode: 0o600 })
@@ -12,6 +12,6 @@ export function readOrMakeKey(file: string): string {
   return key
 }
 
-/** A key for one purpose, from which neither the secret nor another purpose's key can be found. */
+/** Derives a key for one purpose. It reveals neither the secret nor the keys for other purposes. */
 export const keyFor = (purpose: string, secret: string): string =>
   createHmac('sha256', secret).update(purpose).digest('hex')

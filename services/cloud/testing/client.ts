@@ -6,8 +6,8 @@ import { JSDOM } from 'jsdom'
 import { verifyAddress } from './verify-address.ts'
 
 /**
- * In Node the SDK's documents would speak gRPC. The application runs in pages, so the browser's build is loaded instead;
- * of a browser it needs only this one thing.
+ * In Node the Firestore SDK would use gRPC. The application runs in pages, so we load the browser build, which needs
+ * only XMLHttpRequest.
  */
 globalThis.XMLHttpRequest = new JSDOM('', { url: 'http://orvelle.localhost' }).window.XMLHttpRequest
 const browserBuild = new URL('./dist/index.esm.js', import.meta.resolve('@firebase/firestore/package.json'))
@@ -20,7 +20,7 @@ let count = 0
 
 export type Client = ReturnType<typeof makeClient>
 
-/** An installation's connection to the cloud on this port, through the unmodified SDK. */
+/** Creates a client of the cloud on this port, with the unmodified SDK. */
 export function makeClient(port: number) {
   const app = initializeApp({ ...project, databaseURL: 'https://orvelle.firebaseio.com' }, `client ${count++}`)
   const accounts = auth.initializeAuth(app, { persistence: auth.inMemoryPersistence })
@@ -37,7 +37,7 @@ export function makeClient(port: number) {
     realtime,
     pictures,
     end: () => deleteApp(app),
-    /** Calls a cloud function as the signed-in user and answers the response. */
+    /** Calls a cloud function as the signed-in user and returns the response. */
     call: async (name: string, query: Record<string, string> = {}, body?: object) => {
       const token = await accounts.currentUser?.getIdToken()
       return fetch(`http://127.0.0.1:${port}/orvelle/us-central1/${name}?${new URLSearchParams(query).toString()}`, {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Person } from './client.ts'
 
-/** Makes a room in which all of them are members: the first creates it, the others follow his invite. */
+/** Creates a room with all these users as members: the first creates it, and the others join by invite. */
 export async function makeRoom([host, ...guests]: Person[]): Promise<{ id: string; invite: string }> {
   const id = randomUUID()
   const room = { version: '2020-06-14', createdAt: new Date().toISOString(), id, name: 'Kitchen', members: [host!.uid] }

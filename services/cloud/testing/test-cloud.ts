@@ -12,7 +12,7 @@ export function makeFolder(): string {
   return folder
 }
 
-/** A cloud for one test and a way to people who use it. */
+/** Starts a cloud for one test and returns helpers that create its users. */
 export async function startTestCloud(options: Partial<CloudOptions> = {}) {
   const folder = options.folder ?? makeFolder()
   const running = await startCloud({

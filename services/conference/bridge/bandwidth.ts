@@ -2,7 +2,7 @@ import type { ConferenceKind } from '../signalling/access-token.ts'
 
 // All rates are in bits a second and count video only.
 
-/** A video below this rate is no use to anybody; a receiver that can't take it gets fewer videos. */
+/** Video below this rate is useless, so a receiver that can't take it gets fewer videos instead. */
 const leastVideoRate = 150_000
 const unlimitedFrom = 20_000_000
 const toleratedLoss = 0.1
@@ -37,7 +37,7 @@ export const videosWithin = (limit: number): number => Math.max(1, Math.floor(li
 
 export interface Receiver {
   limit: number
-  /** The owners of the videos that it gets. */
+  /** The owners of the videos that the receiver gets. */
   owners: string[]
 }
 

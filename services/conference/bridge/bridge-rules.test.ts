@@ -62,7 +62,7 @@ test.each([
   ['a little louder is not enough', { a: 55, b: 60 }, 'a', 'a'],
   ['clearly louder is', { a: 50, b: 60 }, 'a', 'b'],
   ['noise is no speech', { a: 0, b: 20 }, 'a', 'a'],
-  ['whoever left is followed', { b: 40 }, 'a', 'b'],
+  ['a speaker who left is replaced', { b: 40 }, 'a', 'b'],
 ])('%s', (_rule, loudness, current, speaker) => {
   expect(speakerAmong(new Map(Object.entries(loudness)), current)).toBe(speaker)
 })

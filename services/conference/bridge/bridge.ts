@@ -10,13 +10,13 @@ import { speakerAmong } from './speakers.ts'
 const tickMs = 100
 const speakerTicks = 3
 const secondTicks = 10
-/** What a sender hears when no receiver is weak any more. */
+/** The limit sent to a sender when none of its receivers is slow any more. */
 const ampleRate = 50_000_000
-/** The height that stands for no limit; the members know no other way to say it. */
+/** The height that means "no limit". The client library has no other way to say it. */
 const fullHeight = 2160
 const clockRates = { audio: 48_000, video: 90_000 }
 
-/** Passes the media of one conference on: to each member what it wants of the others, and can take. */
+/** Forwards the media of one conference: each member gets what they asked for and their link can carry. */
 export class Bridge {
   readonly #decentRate: number
   readonly #endpoints = new Map<string, Endpoint>()
@@ -53,7 +53,7 @@ export class Bridge {
     return this.#endpoints.get(id)
   }
 
-  /** Begins to take a member's media from its new link. */
+  /** Returns the listeners for a member's new media link. */
   listenTo(endpoint: Endpoint, link: MediaLink) {
     const isCurrent = () => endpoint.link === link
     return {
@@ -67,7 +67,7 @@ export class Bridge {
     }
   }
 
-  /** Decides anew who gets which videos, after a change of members, sources, wishes, speakers or of what a link carries. */
+  /** Recomputes who gets which videos. Call it when members, sources, constraints, speakers or bandwidth change. */
   update(): void {
     const order = [...this.#speakers, ...this.#endpoints.keys()]
     const videos: Video[] = []
@@ -96,7 +96,7 @@ export class Bridge {
     endpoint.tell({ colibriClass: 'LastNEndpointsChangeEvent', lastNEndpoints: [...new Set(owners)] })
   }
 
-  /** Nobody needs to send more than the largest picture that somebody wants of it, or any if nobody does. */
+  /** Tells a sender the largest height that any receiver wants of its video, which is 0 if none wants it. */
   tellHeight(endpoint: Endpoint): void {
     const sources = [...endpoint.streams.values()].filter(({ media }) => media === 'video').map(({ source }) => source)
     if (sources.length === 0 || !endpoint.channel) return

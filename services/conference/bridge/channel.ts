@@ -4,10 +4,10 @@ import type { Bridge } from './bridge.ts'
 import type { Endpoint } from './endpoint.ts'
 import { parseReceiverConstraints } from './receiver-constraints.ts'
 
-/** Files travel here in pieces, as fast as their sender can. */
+/** File chunks use this channel, as fast as their sender can send them. */
 const sendingLimits = { burst: 8_000_000, perSecond: 8_000_000 }
 
-/** A member's message channel: what it wants to get, and what the members' programs tell each other. */
+/** Connects a member's bridge channel, which carries its receiver constraints and the messages between members. */
 export function connectChannel(socket: WebSocket, endpoint: Endpoint, bridge: Bridge): void {
   const channel = new GuardedSocket(socket, sendingLimits, (text) => {
     const message = parseMessage(text)
@@ -47,6 +47,6 @@ function parseMessage(text: string): Record<string, unknown> | undefined {
     const message: unknown = JSON.parse(text)
     return typeof message === 'object' && message !== null ? (message as Record<string, unknown>) : undefined
   } catch {
-    return undefined // no message of the library; nobody waits for an answer
+    return undefined // Not a message of the client library.
   }
 }

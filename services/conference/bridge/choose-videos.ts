@@ -1,14 +1,14 @@
 import type { ReceiverConstraints } from './receiver-constraints.ts'
 
-/** A video that somebody sends. */
+/** A video that a member sends. */
 export interface Video {
   source: string
   owner: string
 }
 
 /**
- * The videos that a receiver gets, each with the height it wants. Those it prefers come first, then the others in the
- * given order, which is that of speaking.
+ * Returns the videos that a receiver gets, each with the requested height. Its preferred videos come first, then the
+ * others in the given order, which is by latest speaker.
  */
 export function chooseVideos(
   videos: Video[],

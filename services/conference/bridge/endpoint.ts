@@ -10,7 +10,7 @@ import { noConstraints } from './receiver-constraints.ts'
 
 const earlyTextLimit = 1_000_000
 
-/** One member at the bridge: what it sends, what it gets, and how well. */
+/** One member at the bridge: the streams it sends and receives, and their quality. */
 export class Endpoint {
   readonly id: string
   link: MediaLink | undefined
@@ -20,11 +20,11 @@ export class Endpoint {
   streams = new Map<number, MediaStream>()
   reception = new Reception()
   loudness = 0
-  /** The height that it was last told to send. */
+  /** The last maximum height that the member was told to send. */
   toldHeight: number | undefined
 
   constraints = noConstraints
-  /** The videos that it gets, with the heights it wants. */
+  /** The videos that the member receives, with the requested heights. */
   videos = new Map<string, number>()
   /** The streams that it gets. */
   feeds = new Map<MediaStream, Feed>()
@@ -39,7 +39,7 @@ export class Endpoint {
     this.id = id
   }
 
-  /** Forgets what belonged to the former link. */
+  /** Replaces the link and resets the state of the old one. */
   renewLink(link: MediaLink | undefined): void {
     this.link = link
     this.reception = new Reception()
@@ -84,7 +84,7 @@ export class Endpoint {
     this.#levels.push(level)
   }
 
-  /** A few times a second; who sends nothing falls silent. */
+  /** Called a few times a second. Without audio packets the loudness decays to 0. */
   updateLoudness(): void {
     const sum = this.#levels.reduce((total, level) => total + level, 0)
     const level = this.#levels.length > 0 ? sum / this.#levels.length : 0

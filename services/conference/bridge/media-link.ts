@@ -11,7 +11,7 @@ import {
   isMedia,
   isRtcp,
 } from 'werift'
-import { Allowance } from '../signalling/allowance.ts'
+import { TokenBucket } from '../signalling/token-bucket.ts'
 import { extendNumber } from './packet-numbers.ts'
 import { readRtp, type RtpPacket } from './rtp.ts'
 
@@ -24,7 +24,7 @@ export interface Candidate {
   type: string
 }
 
-/** What the two ends of a link tell each other. */
+/** The ICE and DTLS parameters of one end of a link. */
 export interface MediaAddress {
   ufrag: string
   pwd: string
@@ -44,25 +44,25 @@ export interface MediaEvents {
   onRtcp: (packets: Buffer) => void
 }
 
-/** AEAD_AES_128_GCM, and for those who lack it AES128_CM_HMAC_SHA1_80. */
+/** AEAD_AES_128_GCM, with AES128_CM_HMAC_SHA1_80 as the fallback. */
 const srtpProfiles = [7, 1] as ConstructorParameters<typeof RTCDtlsTransport>[3]
 
-/** More bytes a second than all that a member has to send; what is above is dropped. */
+/** Bytes per second, well above what a member needs. The excess is dropped. */
 const mediaLimit = 5_000_000
-/** More streams than anybody begins in a day of calls. */
+/** Well above the number of streams that a member starts in a day of calls. */
 const streamLimit = 10_000
 const candidateLimit = 50
 
 const handshakeRecord = 22
 
-/** Leaves the packets to the bridge, which passes them on without taking them apart. */
+/** Hands raw packets to the bridge, which forwards them without parsing their payload. */
 class PlainDtlsTransport extends RTCDtlsTransport {
   override startSrtp(): void {
     if (this.srtpStarted) return
     this.updateSrtpSession()
     this.srtpStarted = true
-    // From now on only the encrypted end of the handshake counts, which a member repeats when the answer was lost.
-    // Anybody who finds the port could send a plain greeting or farewell and end the call.
+    // From now on accept only the encrypted last handshake message, which a member repeats if our reply was lost.
+    // Otherwise anyone who finds the port could end the call with a plaintext hello or alert.
     const { socket } = this.dtls!.transport
     const receive = socket.onData
     socket.onData = (data, address) => {
@@ -74,7 +74,7 @@ class PlainDtlsTransport extends RTCDtlsTransport {
   }
 }
 
-/** A header as it goes out, byte for byte. */
+/** An RTP header that serialises to exactly the given bytes. */
 class SentHeader extends RtpHeader {
   bytes = Buffer.alloc(0)
 
@@ -93,7 +93,7 @@ export class MediaLink {
   readonly #dtls: PlainDtlsTransport
   readonly #numbers = new Map<number, number>()
   readonly #header = new SentHeader()
-  readonly #allowance = new Allowance(mediaLimit, mediaLimit)
+  readonly #rateLimit = new TokenBucket(mediaLimit, mediaLimit)
   #candidates = 0
   #isStarted = false
 
@@ -116,7 +116,7 @@ export class MediaLink {
         ? { additionalHostAddresses: [publicMedia.address], portRange: publicMedia.ports }
         : { additionalHostAddresses: ['127.0.0.1'], interfaceAddresses: { udp4: '127.0.0.1' } }),
     })
-    gatherer.connection.stunServer = undefined // or it would ask one outside
+    gatherer.connection.stunServer = undefined // The default is a public STUN server.
     gatherer.connection.iceControlling = true
     await gatherer.gather()
     if (gatherer.localCandidates.length === 0) throw new Error('No port is free for media')
@@ -151,7 +151,7 @@ export class MediaLink {
     }
   }
 
-  /** Meets the member; a second call adds the addresses that it has found since. */
+  /** Connects to the member. Later calls add the ICE candidates that it has found since. */
   async connect(remote: MediaAddress, events: MediaEvents): Promise<void> {
     if (!this.#isStarted) {
       this.#ice.setRemoteParams(new RTCIceParameters({ usernameFragment: remote.ufrag, password: remote.pwd }))
@@ -190,7 +190,7 @@ export class MediaLink {
   }
 
   #send(data: Buffer): void {
-    // A full socket buffer loses packets like any other part of a network does.
+    // A full socket buffer is ordinary packet loss.
     this.#ice.connection.send(data).catch(() => undefined)
   }
 
@@ -205,13 +205,13 @@ export class MediaLink {
       const last = this.#numbers.get(ssrc)
       const number = extendNumber(data.readUInt16BE(2), last)
       const [packet] = this.#dtls.srtp.remoteContext.cipher.decryptRtp(data, Math.floor(number / 0x10000))
-      if (this.#allowance.spend(data.length) > 0) return
+      if (this.#rateLimit.spend(data.length) > 0) return
       if (last === undefined && this.#numbers.size >= streamLimit) return
       if (last === undefined || number > last) this.#numbers.set(ssrc, number)
       const rtp = readRtp(packet, number)
       if (rtp) onRtp(rtp)
     } catch (error) {
-      // Somebody else's packet, or a broken one, is as good as lost.
+      // A forged or corrupt packet counts as lost.
       const isBroken = error instanceof RangeError || (error as Error).name === 'SrtpAuthenticationError'
       if (!isBroken) console.error('A packet could not be passed on:', error)
     }

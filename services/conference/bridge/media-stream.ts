@@ -16,7 +16,7 @@ export class MediaStream {
   readonly ssrc: number
   readonly media: Media
   readonly owner: Pick<Endpoint, 'sendRtcp'>
-  /** The camera or window that it shows, by the name under which receivers ask for it. */
+  /** The name under which receivers request the camera or window. */
   readonly source: string
   /** The stream in which lost packets of this one are repeated. */
   repeatSsrc: number | undefined

@@ -1,4 +1,4 @@
-/** A 16-bit sequence number counted on beyond its range: the value nearest to the last one. */
+/** Unwraps a 16-bit sequence number to the value nearest to the last one. */
 export function extendNumber(number: number, last: number | undefined): number {
   if (last === undefined) return number
   const distance = ((number - last + 0x8000) & 0xffff) - 0x8000
@@ -6,8 +6,8 @@ export function extendNumber(number: number, last: number | undefined): number {
 }
 
 /**
- * Numbers a stream for one receiver without gaps for the times when it didn't get the stream: it would take those
- * packets for lost, ask for them, and in the end lose track of the encryption's counter.
+ * Renumbers a stream for one receiver, so that pauses in forwarding leave no gaps. The receiver would request the
+ * missing packets and eventually lose track of SRTP's rollover counter.
  */
 export class ContinuousNumbers {
   /** The original numbers that the receiver gets; `end` is the first one that it doesn't get. */

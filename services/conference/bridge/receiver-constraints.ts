@@ -1,6 +1,6 @@
-/** Which videos a receiver wants, and how high. Names are those of sources or of their owners. */
+/** Which videos a receiver wants, and at what height. Keys are source names or their owners' ids. */
 export interface ReceiverConstraints {
-  /** At most so many videos. */
+  /** The maximum number of videos. */
   lastN: number
   /** The most important ones first. */
   preferred: string[]
@@ -17,7 +17,7 @@ export const noConstraints: ReceiverConstraints = {
   defaultHeight: Infinity,
 }
 
-/** Reads the library's message, which names either sources or, in its older form, their owners. */
+/** Parses the library's message, which names either sources or, in its older form, their owners. */
 export function parseReceiverConstraints(message: Record<string, unknown>): ReceiverConstraints {
   const preferred = ['onStageSources', 'onStageEndpoints', 'selectedSources', 'selectedEndpoints']
   const constraints = isRecord(message.constraints) ? message.constraints : {}

@@ -1,7 +1,7 @@
 import { type ReportBlock, arrivalTimes, receiverReport } from './rtcp.ts'
 import { extendNumber } from './packet-numbers.ts'
 
-/** Numbers further apart within one report come from a member that has begun anew. */
+/** A larger jump within one report means that the member has restarted its numbering. */
 const transportWindow = 2000
 
 interface Stream {
@@ -16,7 +16,7 @@ interface Stream {
   lastReportAt: number
 }
 
-/** How well a member's packets reach the bridge, as its own engine wants to hear it. */
+/** Statistics of the packets received from a member, as the RTCP feedback that its congestion control needs. */
 export class Reception {
   readonly #streams = new Map<number, Stream>()
   #arrivals = new Map<number, number>()
@@ -65,7 +65,7 @@ export class Reception {
     for (const ssrc of this.#streams.keys()) if (!ssrcs.has(ssrc)) this.#streams.delete(ssrc)
   }
 
-  /** When the packets since the last call arrived. */
+  /** Returns transport feedback for the packets since the last call. */
   arrivals(ssrc: number): Buffer | undefined {
     if (this.#arrivals.size === 0) return undefined
     const feedback = arrivalTimes(this.#arrivals, ssrc, this.#feedbackCount++)
@@ -73,7 +73,7 @@ export class Reception {
     return feedback
   }
 
-  /** What has been lost of the streams that are coming in. */
+  /** Returns a receiver report for the incoming streams. */
   report(now: number): Buffer | undefined {
     const blocks: ReportBlock[] = []
     for (const [ssrc, stream] of this.#streams) {

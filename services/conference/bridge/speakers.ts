@@ -1,7 +1,7 @@
 const audibleLevel = 30
 const clearlyLouder = 10
 
-/** Whoever speaks now, by loudness from 0 to 127: another one only takes over by being clearly louder. */
+/** Returns the active speaker, given loudness from 0 to 127. Another member takes over only if clearly louder. */
 export function speakerAmong(loudness: Map<string, number>, current: string | undefined): string | undefined {
   const [loudest] = [...loudness].sort(([, a], [, b]) => b - a)
   if (!loudest || loudest[1] < audibleLevel) return current

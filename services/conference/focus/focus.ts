@@ -15,11 +15,11 @@ const sourceLimit = 60
 
 export interface FocusOptions {
   publicAddress: PublicAddress | undefined
-  /** Who may open a message channel to the bridge, by the secret path that the member was told. */
+  /** The handlers of the members' bridge channels, by the secret path that each member was given. */
   channels: Map<string, (socket: WebSocket) => void>
 }
 
-/** Brings the members of one conference together: invites each to the bridge and tells it what the others send. */
+/** Negotiates the media of one conference: invites each member to the bridge and announces the others' sources. */
 export class Focus {
   readonly #options: FocusOptions
   readonly #bridge: Bridge
@@ -54,7 +54,7 @@ export class Focus {
     if (stanza.name !== 'iq' || stanza.attrs.type !== 'set') return
     const jingle = stanza.getChild('jingle', namespaces.jingle)
     const session = this.#sessions.get(member)
-    // There is nobody here who writes down what is said: the members hear that the call to him failed.
+    // This server has no transcriber, so a request to dial one is refused.
     if (!jingle || !session) return member.stream.send(refusalOf(stanza, 'service-unavailable'))
     if (!session.isCurrent(jingle)) return member.stream.send(refusalOf(stanza, 'item-not-found'))
     member.stream.send(resultOf(stanza))
@@ -90,7 +90,7 @@ export class Focus {
       .catch((error: unknown) => console.error(`${session.endpoint.id} could not be invited:`, error))
   }
 
-  /** Nobody can announce a stream that is another's. */
+  /** Drops sources whose SSRC belongs to another member. */
   #setSources(session: Session, sources: Announced[]): void {
     const taken = new Set([...this.#foreignTo(session).keys()].flatMap(ssrcsOf))
     session.sources = sources

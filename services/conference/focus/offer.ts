@@ -20,7 +20,7 @@ interface Format {
   feedback?: string[]
 }
 
-/** Everybody gets the same numbers, so that the bridge passes packets on as they are. */
+/** All members get the same payload types, so that the bridge needn't rewrite them. */
 const formats: Record<Media, Format[]> = {
   audio: [{ id: 111, name: 'opus', clockrate: 48000, channels: 2, parameters: { minptime: 10, useinbandfec: 1 } }],
   video: [
@@ -49,11 +49,11 @@ const extensionAddresses: Record<Media, [number, string][]> = {
 export interface Offer {
   sessionId: string
   focusAddress: string
-  /** Where the bridge is reached for media, and for its messages. */
+  /** The bridge's addresses for media and for messages. */
   media: MediaAddress
   channelUrl: string
   region: string
-  /** What the others send. */
+  /** The other members' sources. */
   sources: Record<Media, Element[]>
 }
 
@@ -101,7 +101,7 @@ const describeFormat = ({ id, name, clockrate, channels = 1, parameters = {}, fe
     }),
   )
 
-/** A stream of the bridge's own, which never carries anything: the members expect one in each section. */
+/** A placeholder source of the bridge that never carries media. The library expects one in each section. */
 const describeBridge = (kind: Media): Element =>
   element(
     'source',

@@ -9,7 +9,7 @@ import { element, namespaces } from '../signalling/element.ts'
 import { offerSession } from './offer.ts'
 import { type Announced, type Media, describeSource, mediaKinds } from './sources.ts'
 
-/** What the others in a conference send, each with the id of its owner. */
+/** The other members' sources, each with its owner's id. */
 export type Foreign = Map<Announced, string>
 
 /** How members on other machines reach the server, behind the team server's proxy. */
@@ -20,7 +20,7 @@ export interface PublicAddress {
 
 /** A member's Jingle session with the focus, from its invitation on. */
 export class Session {
-  /** What the member itself sends. */
+  /** The member's own sources. */
   sources: Announced[] = []
   readonly endpoint: Endpoint
   /** The secret path of its message channel. */
@@ -36,7 +36,7 @@ export class Session {
     this.channelPath = channelPath
   }
 
-  /** Offers media over a new link; the former one, if there was any, has failed. */
+  /** Offers media over a new link, which replaces a failed one if there was any. */
   async invite(publicAddress: PublicAddress | undefined, foreign: () => Foreign): Promise<void> {
     const id = randomUUID()
     this.end()
@@ -61,7 +61,7 @@ export class Session {
     this.#send(offer)
   }
 
-  /** Connects the link once the member has said where it is, which it may do bit by bit. */
+  /** Connects the link with the member's transport parameters. Candidates may arrive over several messages. */
   async connect(jingle: Element, events: (link: MediaLink) => MediaEvents): Promise<void> {
     const remote = parseAddress(jingle)
     const { link } = this.endpoint
@@ -73,7 +73,7 @@ export class Session {
     this.tell(foreign)
   }
 
-  /** Tells the member what has changed with the others since it last heard of them. */
+  /** Sends the member the sources that were added or removed since the last call. */
   tell(foreign: Foreign): void {
     if (!this.#isAccepted) return
     const gone = [...this.#told].filter(([announced]) => !foreign.has(announced))
@@ -116,7 +116,7 @@ export class Session {
   }
 }
 
-/** Where the member's end is. All its media share one way, so the first section that names it does. */
+/** Parses the member's transport parameters. All media are bundled, so the first section that has them is enough. */
 function parseAddress(jingle: Element): MediaAddress | undefined {
   const transports = jingle.getChildren('content').map((content) => content.getChild('transport'))
   const transport = transports.find((found) => found?.attrs.ufrag && found.getChild('fingerprint'))

@@ -12,7 +12,7 @@ export interface Source {
   parameters: [name: string, value: string][]
 }
 
-/** Streams that belong together; of "FID" the second repeats lost packets of the first. */
+/** A group of streams. In an "FID" group the second stream retransmits lost packets of the first. */
 export interface SourceGroup {
   media: Media
   semantics: string
@@ -23,11 +23,11 @@ export type Announced = Source | SourceGroup
 
 const sourcesNamespace = 'urn:xmpp:jingle:apps:rtp:ssma:0'
 
-/** Enough for any source of the library's, and little enough to be repeated to everybody who comes. */
+/** Enough for the library's sources, and small enough to send to every member who joins. */
 const parameterLimit = 10
 const textLimit = 300
 
-/** What the contents of a Jingle message announce. A source's name begins with its owner's id, or doesn't count. */
+/** Parses the sources in a Jingle message. A source's name is ignored unless it begins with its owner's id. */
 export function parseSources(jingle: Element, ownerId: string): Announced[] {
   const announced: Announced[] = []
   for (const content of jingle.getChildren('content')) {
@@ -54,7 +54,7 @@ export function parseSources(jingle: Element, ownerId: string): Announced[] {
   return announced
 }
 
-/** The others write these texts into descriptions whose lines are commands. */
+/** Other members copy these strings into their SDP, where a line break would inject attributes. */
 const plain = (text: unknown): string =>
   String(text ?? '')
     .replace(/[^ -~]/g, '')
@@ -62,10 +62,10 @@ const plain = (text: unknown): string =>
 
 const isSsrc = (value: number): boolean => Number.isInteger(value) && value > 0 && value < 2 ** 32
 
-/** The streams that something announced is about. */
+/** The SSRCs of a source or group. */
 export const ssrcsOf = (announced: Announced): number[] => ('ssrcs' in announced ? announced.ssrcs : [announced.ssrc])
 
-/** The same for another member, with the address of the one whose it is. */
+/** Describes a source to another member, with its owner's address. */
 export function describeSource(announced: Announced, ownerAddress: string): Element {
   if ('ssrcs' in announced) {
     const members = announced.ssrcs.map((ssrc) => element('source', { ssrc }))

@@ -1,13 +1,13 @@
 import type { Element } from 'ltx'
 import type { MemberStream } from '../signalling/member-stream.ts'
 
-/** Someone's place in a room. */
+/** A member of a room. */
 export class Member {
   readonly id: string
   readonly stream: MemberStream
-  /** What the member calls the room. */
+  /** The address under which the member joined the room. */
   readonly roomAddress: string
-  /** What it says about itself. */
+  /** The payload of the member's latest presence. */
   presence: Element[] = []
 
   constructor(stream: MemberStream, roomAddress: string) {
@@ -16,7 +16,7 @@ export class Member {
     this.roomAddress = roomAddress
   }
 
-  /** Sends a stanza in the name of someone in the room, or of the room itself. */
+  /** Sends the member a stanza from another member, or from the room itself. */
   send(stanza: Element, senderId?: string): void {
     stanza.attrs.from = senderId === undefined ? this.roomAddress : `${this.roomAddress}/${senderId}`
     stanza.attrs.to = this.stream.address

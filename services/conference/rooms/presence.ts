@@ -4,14 +4,14 @@ import type { Member } from './member.ts'
 
 export const focusId = 'focus'
 
-/** The standard's numbers for what a presence tells besides. */
+/** The status codes of XMPP's multi-user chat. */
 export const presenceStatus = { self: '110', removed: '307' } as const
 
-/** Only the server says these things about a member. */
+/** Presence elements that only the server may set. */
 const reserved = ['x', 'identity', 'conference-properties', 'transcription-status']
 
-/** What of a member's own presence the others may see. */
-export const ownWords = (presence: Element): Element[] =>
+/** The elements of a member's presence that are passed on to the others. */
+export const publicElements = (presence: Element): Element[] =>
   presence.children.filter(
     (child) => typeof child !== 'string' && !reserved.includes((child as Element).name),
   ) as Element[]
@@ -30,31 +30,31 @@ export function presenceOf(member: Member, { isModerator, status = [] }: Standin
     {},
     ...member.presence,
     element('identity', {}, user),
-    roomWords({ jid: member.stream.address, ...rank }, status),
+    mucUserElement({ jid: member.stream.address, ...rank }, status),
   )
 }
 
-/** A member's last presence; `remover` is the moderator who made it leave. */
-export function absenceOf(member: Member, status: string[], remover?: Member): Element {
-  const words = roomWords({ jid: member.stream.address, affiliation: 'none', role: 'none' }, status)
+/** The presence that announces a member's leave. `remover` is the moderator who removed them. */
+export function leavePresenceOf(member: Member, status: string[], remover?: Member): Element {
+  const words = mucUserElement({ jid: member.stream.address, affiliation: 'none', role: 'none' }, status)
   if (remover) words.getChild('item')!.cnode(element('actor', { nick: remover.id }))
   return element('presence', { type: 'unavailable' }, words)
 }
 
-/** The focus stands in the room like a member; by its address the others know it for what it is. */
+/** The focus appears in the room as a member. Clients recognise it by its address. */
 export function focusPresence(domain: string): Element {
   const canRenew = element('property', { key: 'support-terminate-restart', value: true })
   return element(
     'presence',
     {},
     element('conference-properties', { xmlns: 'http://jitsi.org/protocol/focus' }, canRenew),
-    roomWords({ jid: `${focusAddress(domain)}/${focusId}`, affiliation: 'owner', role: 'moderator' }, []),
+    mucUserElement({ jid: `${focusAddress(domain)}/${focusId}`, affiliation: 'owner', role: 'moderator' }, []),
   )
 }
 
 export const focusAddress = (domain: string): string => `focus@focus.${domain}`
 
-const roomWords = (item: Record<string, string>, status: string[]): Element =>
+const mucUserElement = (item: Record<string, string>, status: string[]): Element =>
   element(
     'x',
     { xmlns: namespaces.roomUser },

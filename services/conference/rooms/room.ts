@@ -4,7 +4,7 @@ import type { Focus } from '../focus/focus.ts'
 import { element, namespaces, refusalOf, resultOf } from '../signalling/element.ts'
 import type { MemberStream } from '../signalling/member-stream.ts'
 import { Member } from './member.ts'
-import { absenceOf, focusId, focusPresence, ownWords, presenceOf, presenceStatus } from './presence.ts'
+import { leavePresenceOf, focusId, focusPresence, publicElements, presenceOf, presenceStatus } from './presence.ts'
 
 const memberLimit = 50
 const presenceLimit = 32_000
@@ -17,9 +17,9 @@ interface Text {
   stamp: string
 }
 
-/** One conference's members, their presence and their texts. */
+/** One conference's members, their presence and their chat messages. */
 export class Room {
-  /** The same for everybody who meets here. */
+  /** Identifies this meeting to all its members. */
   readonly #meetingId = randomUUID()
   readonly #members = new Map<string, Member>()
   readonly #texts: Text[] = []
@@ -64,7 +64,7 @@ export class Room {
     return member?.stream.address === address ? member : undefined
   }
 
-  /** Whoever has been here longest. */
+  /** The moderator is the member who has been here longest. */
   #isModerator = (member: Member): boolean => this.#members.values().next().value === member
 
   #takePresence(presence: Element, member: Member): void {
@@ -74,7 +74,7 @@ export class Room {
     const isNew = former !== member
     if (isNew) {
       if (member.stream.access.joinUntil <= Date.now()) return refuse('not-authorized')
-      // The same device again: it has lost its former connection, and nobody else holds a token for this place.
+      // The same device has reconnected: no other device has a token for this endpoint.
       if (former) this.#remove(former)
       if (this.#members.size >= memberLimit) return refuse('service-unavailable')
       member.send(focusPresence(member.stream.domain), focusId)
@@ -83,7 +83,7 @@ export class Room {
       }
       this.#members.set(member.id, member)
     }
-    member.presence = ownWords(presence)
+    member.presence = publicElements(presence)
     this.#showPresence(member)
     if (!isNew) return
     for (const { senderId, message, stamp } of this.#texts) {
@@ -105,14 +105,14 @@ export class Room {
     const wasModerator = this.#isModerator(member)
     this.#members.delete(member.id)
     const status = remover ? [presenceStatus.removed] : []
-    member.send(absenceOf(member, [presenceStatus.self, ...status], remover), member.id)
-    for (const other of this.#members.values()) other.send(absenceOf(member, status, remover), member.id)
+    member.send(leavePresenceOf(member, [presenceStatus.self, ...status], remover), member.id)
+    for (const other of this.#members.values()) other.send(leavePresenceOf(member, status, remover), member.id)
     this.#focus.leave(member)
     const [next] = this.#members.values()
     if (wasModerator && next) this.#showPresence(next)
   }
 
-  /** Passes a text to everybody, its sender included, and keeps it for those who come later. */
+  /** Sends a chat message to all members, including its sender, and keeps it for those who join later. */
   #takeText(stanza: Element, { id: senderId, stream }: Member): void {
     if (stanza.name !== 'message' || stanza.attrs.type !== 'groupchat') return
     if (stanza.toString().length > textLimit) return stream.send(refusalOf(stanza, 'policy-violation'))
@@ -149,7 +149,7 @@ export class Room {
 
 const isRequest = ({ name, attrs }: Element): boolean => name === 'iq' && (attrs.type === 'get' || attrs.type === 'set')
 
-/** The room's address and the one in it who is meant, if one is. */
+/** Splits an address into the room's address and the member's id, if it has one. */
 function splitAddress(address: string): [room: string, memberId?: string] {
   const slash = address.indexOf('/')
   return slash < 0 ? [address] : [address.slice(0, slash), address.slice(slash + 1)]

@@ -9,7 +9,7 @@ import { Room } from './room.ts'
 
 const roomLimit = 200
 
-/** Brings each stanza where it belongs: to the server itself, or to the one room that its sender may enter. */
+/** Routes each stanza to the server itself or to the one room that its sender may enter. */
 export class Rooms {
   readonly #rooms = new Map<string, Room>()
   readonly #options: FocusOptions
@@ -47,7 +47,7 @@ export class Rooms {
     if (room) this.#keep(key, room)
   }
 
-  /** A room is there as long as somebody is in it. */
+  /** A room exists as long as it has members. */
   #keep(key: string, room: Room): void {
     if (room.isEmpty) this.#rooms.delete(key)
     else this.#rooms.set(key, room)
@@ -77,7 +77,7 @@ function answerRequest(request: Element, domain: string): Element {
     )
   }
   if (request.getChild('ping', namespaces.ping)) return resultOf(request)
-  // No relays are needed on this machine; without an answer the members would ask outside.
+  // Reply with an empty list of relays. Without a reply the library would fall back to public STUN servers.
   const services = request.getChild('services')
   if (services) return resultOf(request, element('services', { xmlns: services.attrs.xmlns }))
   return refusalOf(request, 'service-unavailable')

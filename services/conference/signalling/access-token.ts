@@ -3,7 +3,7 @@ import { createHmac, timingSafeEqual } from 'node:crypto'
 export const conferenceKinds = ['capture', 'av'] as const
 export type ConferenceKind = (typeof conferenceKinds)[number]
 
-/** What a token allows: one place in one conference, under one person's name. */
+/** What a token grants: one endpoint in one conference, under one user's name. */
 export interface Access {
   kind: ConferenceKind
   /** The conference's name in addresses. */
@@ -14,7 +14,7 @@ export interface Access {
   user: { id: string; name: string; avatar: string }
 }
 
-/** Reads a token that the cloud signed with this key for a conference of this kind; nothing if it isn't good now. */
+/** Verifies a token that the cloud signed with this key for this kind of conference. Returns undefined if invalid. */
 export function readAccessToken(token: string, key: string, kind: ConferenceKind): Access | undefined {
   const [, text, body, signature] = /^([\w-]+\.([\w-]+))\.([\w-]+)$/.exec(token) ?? []
   if (!text || !body || !signature) return undefined

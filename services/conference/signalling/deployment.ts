@@ -1,5 +1,5 @@
-/** Which part of a larger deployment this would be; members compare it now and then. */
+/** The shard and region that this server reports. Clients check regularly that they haven't changed. */
 export const deployment = { shard: 'local', region: 'local' } as const
 
-/** In whose name members have their addresses. Those of the hidden domain, of which there are none, aren't shown. */
+/** The domains of members' addresses. Clients don't show members of the hidden domain, and we have none. */
 export const domains = { members: 'member.local', hidden: 'recorder.local' } as const

@@ -18,7 +18,7 @@ export const namespaces = {
 
 type Child = Element | string | undefined | false
 
-/** An XML element; children that are missing are left out. */
+/** Creates an XML element. Undefined attributes and children are left out. */
 export function element(name: string, attributes: Record<string, unknown> = {}, ...children: Child[]): Element {
   const made = new Element(name)
   for (const [key, value] of Object.entries(attributes)) if (value !== undefined) made.attrs[key] = String(value)
@@ -29,11 +29,11 @@ export function element(name: string, attributes: Record<string, unknown> = {}, 
   return made
 }
 
-/** The answer to a request. */
+/** The success response to a request. */
 export const resultOf = (request: Element, ...children: Child[]): Element =>
   element('iq', { type: 'result', id: request.attrs.id, from: request.attrs.to }, ...children)
 
-/** The refusal of a stanza, with one of the standard's conditions. */
+/** The error response to a stanza, with one of XMPP's error conditions. */
 export const refusalOf = (stanza: Element, condition: string, type = 'cancel'): Element =>
   element(
     stanza.name,

@@ -13,7 +13,7 @@ const quietBeforeQuestionMs = 8000
 const quietBeforeEndMs = 45_000
 
 export interface StreamOptions {
-  /** What the member's token allows; without it the login is refused. */
+  /** What the member's token grants. Without it the login is refused. */
   access: Access | undefined
   /** The address at which the member reached this server. */
   host: string
@@ -21,10 +21,10 @@ export interface StreamOptions {
   onEnd: (stream: MemberStream) => void
 }
 
-/** One member's XMPP connection: its opening, its login, and whether the member is still alive. */
+/** One member's XMPP connection: stream opening, login and liveness checks. */
 export class MemberStream {
   readonly host: string
-  /** What the member calls this server. */
+  /** The XMPP domain that the member asked for. */
   domain = ''
   /** The member's own address, once it has one. */
   address = ''
@@ -58,7 +58,7 @@ export class MemberStream {
     this.#socket.send(writeStanza(stanza))
   }
 
-  /** A frozen process keeps its socket, and its engine may even answer on that level; only the program itself counts. */
+  /** A frozen page keeps its socket, and Chromium may still answer WebSocket pings, so only XMPP traffic counts. */
   #checkLife(): void {
     const quietMs = performance.now() - this.#heardAt
     if (quietMs > quietBeforeEndMs) this.#socket.terminate()
@@ -91,7 +91,7 @@ export class MemberStream {
     this.send(element('stream:features', { 'xmlns:stream': 'http://etherx.jabber.org/streams' }, next))
   }
 
-  /** The name counts for nothing here; the token does. */
+  /** The SASL name is ignored. The token decides. */
   #logIn(): void {
     this.#isLoggedIn = this.#access !== undefined
     if (this.#isLoggedIn) {

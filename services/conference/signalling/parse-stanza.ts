@@ -5,8 +5,8 @@ const plainName = /^[A-Za-z_][\w.-]*$/
 const depthLimit = 32
 
 /**
- * Reads what a member sent. The parser is lenient, and one malformed element passed on would end the connections of
- * all the others, so only plain names come in.
+ * Parses a member's stanza. The parser is lenient, and forwarding one malformed element would disconnect all other
+ * members, so only plain element and attribute names are accepted.
  */
 export function parseStanza(text: string): Element | undefined {
   try {
@@ -23,7 +23,7 @@ const isPlain = ({ name, attrs, children }: Element, depth = 1): boolean =>
   Object.keys(attrs).every((key) => plainName.test(key) || key === 'xml:lang') &&
   children.every((child) => typeof child === 'string' || isPlain(child as Element, depth + 1))
 
-/** XML has no way to write these characters; a text that was pasted into a chat can hold them. */
+/** XML can't represent these characters, but text pasted into a chat can contain them. */
 // eslint-disable-next-line no-control-regex
 const unwritable = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g
 

@@ -18,7 +18,7 @@ const packetSize = 1100
 const frameMs = 40
 const silence = Buffer.from([0xf8, 0xff, 0xfe])
 
-/** What it gets is only looked at for requests: nobody watches here. */
+/** Ignores incoming media and reads only feedback. */
 class BlindTransport extends RTCDtlsTransport {
   override startSrtp(): void {
     this.updateSrtpSession()
@@ -26,7 +26,7 @@ class BlindTransport extends RTCDtlsTransport {
   }
 }
 
-/** A member that sends a recorded VP8 video again and again, so that many of them cost next to nothing. */
+/** A member that loops a recorded VP8 video, so that many of them use almost no CPU. */
 export class RecordedMember {
   readonly #frames: Buffer[]
   readonly #transport: RTCDtlsTransport
@@ -36,7 +36,7 @@ export class RecordedMember {
   #nextFrame = 0
   #ticks = 0
 
-  /** The first frame must be a whole picture. */
+  /** The first frame must be a key frame. */
   static async join(place: Place, room: string, frames: Buffer[]): Promise<RecordedMember> {
     const member = await TestMember.join(place, room)
     const offer = (await member.next((stanza) => stanza.getChild('jingle') !== undefined)).getChild('jingle')!
@@ -105,7 +105,7 @@ export class RecordedMember {
     clearInterval(this.#timer)
   }
 
-  /** Every 20 ms a piece of silence, and every other time a picture. */
+  /** Sends silence every 20 ms and a video frame every 40 ms. */
   #tick(): void {
     const time = this.#ticks++ * (frameMs / 2)
     this.#send('audio', silence, time * 48, true)

@@ -6,12 +6,12 @@ import type { Place } from './test-server.ts'
 
 type Matches = (stanza: Element) => boolean
 
-/** A member without a client library, which can also say what no library would. */
+/** A member without a client library, which can also send what no library would. */
 export class TestMember {
   readonly place: Place
   readonly room: string
   readonly socket: WebSocket
-  /** Everything that it was sent. */
+  /** Every stanza that the member has received. */
   readonly received: Element[] = []
   readonly ended: Promise<unknown>
 
@@ -23,7 +23,7 @@ export class TestMember {
     this.ended = new Promise((resolve) => this.socket.once('close', resolve))
   }
 
-  /** Connects and logs in; whether that worked, its first answers show. */
+  /** Connects and tries to log in. The received stanzas show whether that worked. */
   static async connect(place: Place, room: string): Promise<TestMember> {
     const member = new TestMember(place, room)
     await once(member.socket, 'open')
@@ -36,7 +36,7 @@ export class TestMember {
     return member
   }
 
-  /** Stands in the room when it returns. */
+  /** Resolves once the member has joined the room. */
   static async join(place: Place, room: string, presence = ''): Promise<TestMember> {
     const member = await TestMember.connect(place, room)
     member.send(`<presence to="${member.room}/${place.endpointId}">${presence}</presence>`)
@@ -48,7 +48,7 @@ export class TestMember {
     for (const stanza of stanzas) this.socket.send(stanza)
   }
 
-  /** The first stanza that matches, be it already there or still to come. */
+  /** Resolves with the first matching stanza, whether already received or still to come. */
   async next(matches: Matches): Promise<Element> {
     for (;;) {
       const found = this.received.find(matches)

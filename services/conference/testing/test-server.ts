@@ -7,7 +7,7 @@ import type { ConferenceKind } from '../signalling/access-token.ts'
 
 const encode = (value: unknown): string => Buffer.from(JSON.stringify(value)).toString('base64url')
 
-/** A token as the cloud signs them. */
+/** Signs a token as the cloud does. */
 export function signToken(claims: Record<string, unknown>, key: string): string {
   const text = `${encode({ alg: 'HS256', typ: 'JWT' })}.${encode(claims)}`
   return `${text}.${createHmac('sha256', key).update(text).digest('base64url')}`
@@ -25,7 +25,7 @@ export interface Place {
   jwtToken: string
 }
 
-/** Gives places in the rooms of the server at this address. */
+/** Returns a function that grants endpoints in the rooms of the server at this address. */
 export const placesAt =
   (host: string, key: string) =>
   (room: string, name: string, kind: ConferenceKind = 'capture', claims = {}): Place => {
@@ -46,7 +46,7 @@ export const placesAt =
     }
   }
 
-/** A conference server on a free port in this process, and places in its rooms. */
+/** Starts a conference server on a free port in this process. */
 export async function startTestServer() {
   const key = randomBytes(16).toString('hex')
   const conferences = new ConferenceServer(key)

@@ -1,2 +1,2 @@
-// The shell calls chrome.windows and chrome.tabs here through DevTools; this line tells it that they are there.
+// The shell calls chrome.windows and chrome.tabs here through DevTools. This line signals that they are ready.
 console.info('plain-windows')

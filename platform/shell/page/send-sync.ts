@@ -1,12 +1,12 @@
-/** Sends a request and holds the page until the answer is there. */
-export type AskAtOnce = (request: Uint8Array<ArrayBuffer>) => Uint8Array
+/** Sends a request and blocks the page until the reply arrives. */
+export type SendSync = (request: Uint8Array<ArrayBuffer>) => Uint8Array
 
-export function askByRequest(secret: string): AskAtOnce {
+export function sendSyncByRequest(secret: string): SendSync {
   return (request) => {
     const exchange = new XMLHttpRequest()
     exchange.open('POST', '/shell/answer-now', false)
     exchange.setRequestHeader('x-secret', secret)
-    // Bytes come as text: a synchronous exchange can't ask for an array buffer.
+    // A synchronous XMLHttpRequest can't return an ArrayBuffer, so the bytes arrive as a string.
     exchange.overrideMimeType('text/plain; charset=x-user-defined')
     exchange.send(request)
     return Uint8Array.from(exchange.responseText, (letter) => letter.charCodeAt(0))
@@ -14,10 +14,10 @@ export function askByRequest(secret: string): AskAtOnce {
 }
 
 /**
- * For transparent windows, where the engine refuses synchronous requests: the page halts as at a breakpoint, and the main
- * process reads the question and writes the answer.
+ * Chromium refuses synchronous requests in transparent windows. There the page pauses in the debugger while the main
+ * process reads the request and writes the reply.
  */
-export function askByPause(): AskAtOnce {
+export function sendSyncByPause(): SendSync {
   return (bytes) => {
     const exchange = { request: Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''), answer: '' }
     // eslint-disable-next-line no-debugger

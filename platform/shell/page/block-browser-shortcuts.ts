@@ -1,10 +1,10 @@
 import type { PageIpc } from './connect-page.ts'
 
 /**
- * The engine is a browser with keys of its own: reload, new window, print, zoom. None of them works here, but for those
- * that edit text. What the page leaves over goes to the application's menu.
+ * Blocks Chromium's shortcuts, such as reload, new window, print and zoom, except those that edit text. Keys that the
+ * page doesn't handle go to the application menu.
  */
-export function tameKeys(ipc: PageIpc): void {
+export function blockBrowserShortcuts(ipc: PageIpc): void {
   const editingLetters = /^[acvxy]$/i // With Shift they are Chromium's commands, such as its developer tools.
   const editingKeys = /^(z|Insert|Delete|Backspace|Home|End|Enter|Arrow(Left|Right|Up|Down))$/i
   const modifiers = /^(Control|Alt|AltGraph|Shift|Meta)$/

@@ -1,5 +1,5 @@
-/** How much somebody may send: a burst at once, and then so much a second. */
-export class Allowance {
+/** A rate limit: a burst at once, then a fixed amount per second. */
+export class TokenBucket {
   readonly #burst: number
   readonly #perSecond: number
   #left: number
@@ -11,7 +11,7 @@ export class Allowance {
     this.#left = burst
   }
 
-  /** Takes the amount and says for how many milliseconds the sender must then be quiet. */
+  /** Takes the amount and returns how many milliseconds the sender must then pause. */
   spend(amount: number, now = performance.now()): number {
     this.#left = Math.min(this.#burst, this.#left + ((now - this.#countedAt) / 1000) * this.#perSecond) - amount
     this.#countedAt = now
