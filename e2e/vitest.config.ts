@@ -11,7 +11,5 @@ export default defineConfig({
     expect: { poll: { timeout: 20_000 } },
     // Each file has a display and a browser of its own; more of them at once only slow each other down.
     maxWorkers: 3,
-    // Real window managers and calls lose a race now and then. The report marks a test that needed its second try.
-    retry: 1,
   },
 })

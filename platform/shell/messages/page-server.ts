@@ -67,7 +67,8 @@ export class PageServer {
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     const [, secret, documentId = ''] = request.headers['sec-websocket-protocol']?.split(', ') ?? []
     const connection = request.headers.host === host && this.#connectionOf(request, secret)
-    if (connection) this.#sockets.handleUpgrade(request, socket, head, (opened) => connection.connected(opened, documentId))
+    if (connection)
+      this.#sockets.handleUpgrade(request, socket, head, (opened) => connection.connected(opened, documentId))
     else socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
   }
 
