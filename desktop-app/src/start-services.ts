@@ -11,7 +11,6 @@ import { powermonitorService } from '@orvelle/lib-ipc/contracts/powermonitor-ser
 import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { systemPreferencesService } from '@orvelle/lib-ipc/contracts/system-preferences-service.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
@@ -72,7 +71,7 @@ export async function startServices() {
   registerProxy(windowCreationService, creation)
   registerChatHub(creation.chat)
   registerProxy(appService, new AppService(screens))
-  void orLog('system-stats', 'Failed to report what machine this is', logMachineReport)
+  rootLogger.namespace('system-stats').errorIfFails('Failed to report what machine this is', logMachineReport)
   registerProxy(systemPreferencesService, new SystemPreferencesService())
 
   const followDisplayScale = () => windows.forceUpdateAllZoomedWindows()
@@ -83,16 +82,9 @@ export async function startServices() {
 
   const menuState = new MenuState(screens)
   app.once('before-quit', () => menuState.stop())
-  void orLog('app-menu', 'Failed to install app menu', () => registerProxy(menuServiceIpc, new AppMenu(menuState)))
-  void orLog('menu-bar', 'Failed to install on menu bar', () => installTray(menuState))
+  rootLogger
+    .namespace('app-menu')
+    .errorIfFails('Failed to install app menu', () => registerProxy(menuServiceIpc, new AppMenu(menuState)))
+  rootLogger.namespace('menu-bar').errorIfFails('Failed to install on menu bar', () => installTray(menuState))
   return { captureConference, netLogger, windowCreationService: creation }
-}
-
-/** The application is of use without these. */
-async function orLog(namespace: string, message: string, start: () => unknown): Promise<void> {
-  try {
-    await start()
-  } catch (error) {
-    rootLogger.namespace(namespace).error(message, { [errorTrackingKey]: error })
-  }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { LogFilter, LogProcessorGroup } from './log-processors.ts'
-import type { LogRecord } from './log-record.ts'
+import { errorTrackingKey, type LogRecord } from './log-record.ts'
 import { Logger } from './logger.ts'
 
 function recordingLogger() {
@@ -39,4 +39,21 @@ test('the processor added last sees a record first, and a group hands the same o
   filtered.info('passes')
   filtered.info('dropped', { secret: false })
   expect(records.map(({ message }) => message)).toEqual(['passes', 'passes'])
+})
+
+test('errorIfFails and warnIfFails return the result, or log the failure and return undefined', async () => {
+  const { records, logger } = recordingLogger()
+  const error = new Error('broken')
+  const fail = () => {
+    throw error
+  }
+  expect(await logger.errorIfFails('succeeded', () => 1)).toBe(1)
+  expect(await logger.errorIfFails('threw', fail)).toBeUndefined()
+  expect(await logger.errorIfFails('rejected', Promise.reject('timeout'))).toBeUndefined()
+  expect(await logger.warnIfFails('warned', fail)).toBeUndefined()
+  expect(records.map(({ level, message, context }) => [level, message, context])).toEqual([
+    ['error', 'threw', { [errorTrackingKey]: error }],
+    ['error', 'rejected', { error: 'timeout', [errorTrackingKey]: 'timeout' }],
+    ['warn', 'warned', { error: 'Error: broken' }],
+  ])
 })

@@ -1,6 +1,9 @@
-import { LogLevel, type LogContext, type LogProcessor } from './log-record.ts'
+import { errorTrackingKey, LogLevel, type LogContext, type LogProcessor } from './log-record.ts'
 import { logPipeline } from './log-pipeline.ts'
 import { LogContextProvider } from './log-processors.ts'
+
+/** A promise, or a function that is called at once and may throw or reject. */
+type Work<Result> = Promise<Result> | (() => Result | Promise<Result>)
 
 /** Logs under an owner path. It never changes: each derivation gives a new logger over the same processors. */
 export class Logger {
@@ -46,9 +49,27 @@ export class Logger {
     this.processLog(LogLevel.Error, message, context)
   }
 
+  /** Logs and reports the work's failure, and then resolves with undefined. The caller need not await it. */
+  errorIfFails<Result>(message: string, work: Work<Result>): Promise<Result | undefined> {
+    return start(work).catch((error: unknown) => {
+      // The pipeline prints a tracked value only if it is an Error.
+      this.error(message, { ...(error instanceof Error ? {} : { error }), [errorTrackingKey]: error })
+      return undefined
+    })
+  }
+
+  /** Like `errorIfFails`, for failures that are expected now and then: logs a warning and reports nothing. */
+  warnIfFails<Result>(message: string, work: Work<Result>): Promise<Result | undefined> {
+    return start(work).catch((error: unknown) => void this.warn(message, { error: String(error) }))
+  }
+
   processLog(level: LogLevel, message: string, context?: LogContext | null): void {
     this.logProcessor.processLog({ owner: this.owner, message, level, context: context ?? {} })
   }
+}
+
+async function start<Result>(work: Work<Result>): Promise<Result> {
+  return typeof work === 'function' ? work() : work
 }
 
 /** The root of every logger of this process; each module takes a `namespace` of its own. */

@@ -2,6 +2,3 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 
 /** Logs can leave the machine, so they never hold the text of a message. */
 export const logger = rootLogger.namespace('chat')
-
-/** A rejection handler for failures that change nothing else. */
-export const logFailure = (message: string) => (error: unknown) => logger.error(message, { error: String(error) })

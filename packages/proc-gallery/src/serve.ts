@@ -2,7 +2,7 @@ import { gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
 import { serveStores } from '@orvelle/lib-store/serve-stores.ts'
 import { analytics } from './clients.ts'
-import { inBackground } from './logger.ts'
+import { logger } from './logger.ts'
 import { useCall } from './stores/call.ts'
 import { useChat } from './stores/chat.ts'
 import { useDevices } from './stores/devices.ts'
@@ -20,7 +20,7 @@ import { useViewing } from './stores/viewing.ts'
 
 /** Serves the stores to the other processes as "gallery", and reports the user's actions to analytics. */
 export function serveGallery(): End {
-  inBackground('report the view', () => analytics().viewActivated('sharing'))
+  logger.warnIfFails('Failed to report the view', () => analytics().viewActivated('sharing'))
   const stores = [
     useCall(),
     useChat(),

@@ -19,8 +19,9 @@ export function createEmulator(): Terminal {
 
 /** The emulator measures its cells once, so it waits for the font. */
 export async function showEmulator(terminal: Terminal, root: HTMLElement): Promise<void> {
-  await Promise.all(['normal', 'bold'].map((weight) => document.fonts.load(`${weight} 1em ${fontFamily}`))).catch(
-    (error: unknown) => logger.warn('Failed to load the terminal font', { error: String(error) }),
+  await logger.warnIfFails(
+    'Failed to load the terminal font',
+    Promise.all(['normal', 'bold'].map((weight) => document.fonts.load(`${weight} 1em ${fontFamily}`))),
   )
   // This field ignores the page's zoom in our shell, and the renderer would size its canvases by it.
   Reflect.deleteProperty(ResizeObserverEntry.prototype, 'devicePixelContentBoxSize')

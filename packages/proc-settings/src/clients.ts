@@ -14,7 +14,6 @@ import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { systemPreferencesService } from '@orvelle/lib-ipc/contracts/system-preferences-service.ts'
 import { messageOf } from '@orvelle/lib-ipc/helpers/is-error.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
@@ -43,16 +42,11 @@ export const logger = rootLogger.namespace('settings-store')
 
 export { messageOf }
 
-/** For work that nobody waits for: its failure is logged with the text. */
-export function logIfFails(work: Promise<unknown>, failure: string): void {
-  work.catch((error: unknown) => logger.error(failure, { [errorTrackingKey]: error }))
-}
-
 /** A report to analytics never holds up or fails what the user does. */
 export function tellAnalytics(report: (client: ReturnType<typeof analytics>) => Promise<void>): void {
   report(analytics()).catch((error: unknown) => logger.warn(`Failed to report to analytics: ${messageOf(error)}`))
 }
 
 export function showErrorBox(title: string, content: string): void {
-  logIfFails(desktop.showErrorBox({ title, content }), 'Failed to show an error box')
+  logger.errorIfFails('Failed to show an error box', desktop.showErrorBox({ title, content }))
 }

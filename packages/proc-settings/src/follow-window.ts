@@ -3,7 +3,7 @@ import { OnlineDetector } from '@orvelle/lib-ipc/rpc/online-detector.ts'
 import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'
 import { watch } from 'vue'
 import { ringWhile } from './calls/ringtone.ts'
-import { logIfFails } from './clients.ts'
+import { logger } from './clients.ts'
 import { useAccount } from './stores/account.ts'
 import { useJoin } from './stores/join.ts'
 import { useNavigation } from './stores/navigation.ts'
@@ -19,7 +19,7 @@ export function followWindow(): void {
 
   new OnlineDetector().on('online-status', (isOnline) => (account.isOnline = isOnline))
 
-  const refresh = () => logIfFails(session.refreshActiveOrvelle(), 'Failed to ask for the active Orvelle')
+  const refresh = () => logger.errorIfFails('Failed to ask for the active Orvelle', session.refreshActiveOrvelle())
   window.addEventListener('focus', refresh)
   document.addEventListener('visibilitychange', () => document.hidden || refresh())
 
@@ -28,7 +28,9 @@ export function followWindow(): void {
     else typeToSearch(event)
   })
 
-  pageChannel()?.on(CLOSE_REQUESTED, () => logIfFails(session.hideOrQuitApp(), 'Failed to close the Main Menu'))
+  pageChannel()?.on(CLOSE_REQUESTED, () =>
+    logger.errorIfFails('Failed to close the Main Menu', session.hideOrQuitApp()),
+  )
 
   ringWhile(() => useRinging().isRinging)
 

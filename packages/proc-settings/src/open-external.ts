@@ -1,6 +1,6 @@
-import { logIfFails, shell } from './clients.ts'
+import { logger, shell } from './clients.ts'
 
 /** Opens the address with the system's program for it; the main process checks its scheme. */
 export function openExternal(address: string, failure = 'Failed to open a link'): void {
-  logIfFails(shell.openExternal(address), failure)
+  logger.errorIfFails(failure, shell.openExternal(address))
 }

@@ -1,11 +1,11 @@
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { shell } from './clients.ts'
-import { inBackground } from './logger.ts'
+import { logger } from './logger.ts'
 
 export const websitePage = (path: string) => installation().settings.websiteUrl.replace(/\/$/, '') + path
 
 export function openLink(address: string): void {
-  inBackground('open a link', () => {
+  logger.warnIfFails('Failed to open a link', () => {
     if (URL.parse(address)?.protocol !== 'https:') throw new Error('Only https addresses are opened')
     return shell().openExternal(address)
   })

@@ -6,7 +6,7 @@ import { frontend, gallery, mainMenu } from './clients.ts'
 import type { BoardPosition } from './game/board.ts'
 import { glide } from './game/glide.ts'
 import { TicTacToeGame } from './game/tic-tac-toe-game.ts'
-import { inBackground } from './logger.ts'
+import { logger } from './logger.ts'
 
 const botPauseMs = 700
 const botRestPosition: Point = { x: 600, y: 400 }
@@ -17,7 +17,7 @@ const resultReports = {
 } as const
 
 export function trackProgress(action: OnboardingAction, payload?: Record<string, unknown>): void {
-  inBackground('track the tutorial', () => mainMenu().trackOnboardingProgress({ action, payload }))
+  logger.warnIfFails('Failed to track the tutorial', () => mainMenu().trackOnboardingProgress({ action, payload }))
 }
 
 /** The game and Vexa's cursor. The session window says when they may run, and hears of every turn and result. */
@@ -71,7 +71,7 @@ export const useTicTacToe = defineStore('ticTacToe', {
     /** The session window counts every click as a turn, also one that the game refuses. */
     userPlacePiece(position: BoardPosition) {
       if (!this.gameActive) return
-      inBackground('report the turn', () => gallery().onTicTacToeTurnTaken())
+      logger.warnIfFails('Failed to report the turn', () => gallery().onTicTacToeTurnTaken())
       this.play((game) => game.makeUserMove(position))
     },
 
@@ -92,7 +92,8 @@ export const useTicTacToe = defineStore('ticTacToe', {
         trackProgress('session/twoPlayerTurnTaken')
       }
       const { winner } = this.game
-      if (winner && !wasComplete) inBackground('report the result', () => gallery()[resultReports[winner]]())
+      if (winner && !wasComplete)
+        logger.warnIfFails('Failed to report the result', () => gallery()[resultReports[winner]]())
     },
 
     resetGame() {
@@ -105,16 +106,16 @@ export const useTicTacToe = defineStore('ticTacToe', {
 
     toggleVideoMute() {
       const request = this.videoMuted ? 'unmuteOnboardingVideo' : 'muteOnboardingVideo'
-      inBackground("switch the video's sound", () => gallery()[request]())
+      logger.warnIfFails("Failed to switch the video's sound", () => gallery()[request]())
       this.videoMuted = !this.videoMuted
     },
 
     closeWindow() {
-      inBackground('close the tutorial', () => gallery().closeOnboardingGame())
+      logger.warnIfFails('Failed to close the tutorial', () => gallery().closeOnboardingGame())
     },
 
     inviteYourTeam() {
-      inBackground('open the invitation for the team', () => frontend().openInviteYourTeam())
+      logger.warnIfFails('Failed to open the invitation for the team', () => frontend().openInviteYourTeam())
       this.closeWindow()
     },
   },

@@ -1,14 +1,14 @@
 import { desktop, frontend, shell } from './clients.ts'
-import { inBackground } from './logger.ts'
+import { logger } from './logger.ts'
 
 export function openExternal(address: string): void {
-  inBackground(`open ${address}`, () => shell.openExternal(address))
+  logger.warnIfFails(`Failed to open ${address}`, () => shell.openExternal(address))
 }
 
 export function showErrorBox(title: string, content: string): void {
-  inBackground('show an error box', () => desktop.showErrorBox({ title, content }))
+  logger.warnIfFails('Failed to show an error box', () => desktop.showErrorBox({ title, content }))
 }
 
 export function closeDialog(): void {
-  inBackground('close the dialog', () => frontend().closeDialog())
+  logger.warnIfFails('Failed to close the dialog', () => frontend().closeDialog())
 }

@@ -4,7 +4,7 @@ import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferen
 import { cloneDeep, debounce, isEqual, pickBy } from 'es-toolkit'
 import { ref, watch } from 'vue'
 import { mainMenu } from './clients.ts'
-import { inBackground } from './logger.ts'
+import { logger } from './logger.ts'
 import { onPageHidden } from './on-page-hidden.ts'
 
 /** Every save of the profile is a write to the cloud. */
@@ -34,7 +34,7 @@ export function useWorkingCopies() {
     scope.add(watch(editedLocalAppSettings, save, { deep: true }))
   }
 
-  inBackground('load the settings', async () => {
+  logger.warnIfFails('Failed to load the settings', async () => {
     const [profile, settings] = await Promise.all([mainMenu().getUserProfile(), mainMenu().getLocalAppSettings()])
     if (profile) editProfile(profile)
     else console.error('Cannot initialize user-settings dialog, not logged in user')
@@ -51,6 +51,6 @@ function changeSaver<Fields extends object>(record: Fields, send: (changes: Part
     const current = cloneDeep(record)
     const changes = pickBy(current, (value, key) => !isEqual(value, saved[key as keyof Fields]))
     saved = current
-    if (Object.keys(changes).length > 0) inBackground('save a change', () => send(changes))
+    if (Object.keys(changes).length > 0) logger.warnIfFails('Failed to save a change', () => send(changes))
   }
 }

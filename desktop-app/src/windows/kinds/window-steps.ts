@@ -1,7 +1,6 @@
 import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { WindowCreationOptions, ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { CLOSE_REQUESTED } from '@orvelle/lib-ipc/helpers/app-constants.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { isQuitting } from '../../is-quitting.ts'
 import type { BrowserWindowOrvelle } from '../browser-window-orvelle.ts'
@@ -107,5 +106,5 @@ export const on =
 
 function takeLater(steps: WindowStep[], made: NewWindow): void {
   if (made.window.isDestroyed()) return
-  takeSteps(made, steps).catch((error: unknown) => logger.error('Window step failed', { [errorTrackingKey]: error }))
+  logger.errorIfFails('Window step failed', takeSteps(made, steps))
 }

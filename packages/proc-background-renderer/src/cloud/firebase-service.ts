@@ -1,6 +1,5 @@
 import type { Firebase } from '@orvelle/lib-ipc/contracts/firebase.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getFirebaseEnv } from '@orvelle/lib-ipc/preferences/firebase-environment.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
@@ -48,8 +47,8 @@ export class FirebaseService implements Hosted<Firebase> {
   readonly unsubscribeFromUserPresence = this.#collaborators.unsubscribe.bind(this.#collaborators)
   readonly changePresenceStatus = this.#presence.changeStatus.bind(this.#presence)
   readonly enableUserPresence = (user: UserProfile, deviceId: string) =>
-    orLog('Failed to enable user presence', this.#presence.enable(user, deviceId))
-  readonly disableUserPresence = () => orLog('Failed to disable user presence', this.#presence.disable())
+    logger.errorIfFails('Failed to enable user presence', this.#presence.enable(user, deviceId))
+  readonly disableUserPresence = () => logger.errorIfFails('Failed to disable user presence', this.#presence.disable())
 
   readonly requestFriend = requestFriend
   readonly answerFriendRequest = answerFriendRequest
@@ -80,13 +79,5 @@ export class FirebaseService implements Hosted<Firebase> {
   async enableRealTimeDatabase(): Promise<void> {
     logger.info('Taking Firebase realtime DB back online')
     ;(await import('./realtime-database.ts')).reconnect()
-  }
-}
-
-async function orLog(message: string, change: Promise<void>): Promise<void> {
-  try {
-    await change
-  } catch (error) {
-    logger.error(`${message}: ${String(error)}`, { [errorTrackingKey]: error })
   }
 }

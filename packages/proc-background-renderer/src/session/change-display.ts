@@ -9,7 +9,6 @@ import type { ShareSelection } from '../sharing/share-selection.ts'
 import type { SharingDialog } from '../sharing/sharing-dialog.ts'
 import type { Sharing } from '../sharing/sharing.ts'
 import type { Sessions } from './sessions.ts'
-import { sideWork } from './side-work.ts'
 
 const logger = rootLogger.namespace('session-api')
 const { NOT_CONNECTED, CONNECTING, DISCONNECTING } = SessionConnectionState
@@ -52,7 +51,7 @@ export class DisplayChanger {
     }
     logger.info('Changing shared display.', { request })
     this.#runningCount++
-    await sideWork('Error changing display', () => this.#change(request))
+    await logger.errorIfFails('Error changing display', () => this.#change(request))
     this.#runningCount--
   }
 

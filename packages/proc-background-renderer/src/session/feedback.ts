@@ -6,7 +6,6 @@ import { getOSInfo } from '@orvelle/lib-ipc/helpers/os-info.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getHideFeedbackDialogUntil, setHideFeedbackDialog } from '@orvelle/lib-ipc/preferences/feedback-dialog.ts'
 import type { TolvaneService } from '../telemetry/tolvane-service.ts'
-import { sideWork } from './side-work.ts'
 
 const logger = rootLogger.namespace('session-api')
 const shortestRatedSessionMs = 10_000
@@ -66,7 +65,9 @@ export class Feedback {
     const session = this.#ownLastSession()
     if (!session) return
     const context = { userFeedback: true, orvelleId: session.orvelle, uid: session.uid }
-    await sideWork('Failed to upload the log files', () => this.#deps.logIntake.sendLogsFromLogFiles(context))
+    await logger.errorIfFails('Failed to upload the log files', () =>
+      this.#deps.logIntake.sendLogsFromLogFiles(context),
+    )
   }
 
   /** After a change of user, nothing may go out under the previous user's name. */

@@ -9,7 +9,6 @@ import type { Feedback } from './feedback.ts'
 import { dateOf } from './membership/membership-record.ts'
 import type { Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
-import { sideWork } from './side-work.ts'
 
 const logger = rootLogger.namespace('session-api')
 const slowStepMs = 10_000
@@ -50,7 +49,7 @@ export class SessionLeaver {
     })
     session.isInterrupted = true
     await this.leaveSession(true)
-    await sideWork('Failed to leave in response to error: we encountered another error.', () =>
+    await logger.errorIfFails('Failed to leave in response to error: we encountered another error.', () =>
       session.window.interrupted(),
     )
   }
@@ -60,7 +59,7 @@ export class SessionLeaver {
     logger.info('Leaving session')
     let endTime = new Date()
     session.end()
-    void sideWork('Native failure leaving Orvelle', () => native.leaveOrvelle())
+    logger.errorIfFails('Native failure leaving Orvelle', () => native.leaveOrvelle())
 
     await leaveStep('stopping the session', 'Firebase teardown took more than 10s', async () => {
       const record = await session.membership?.stop(errorTeardown)
@@ -74,7 +73,7 @@ export class SessionLeaver {
     sessions.current = undefined
     metrics.left()
     if (!session.isInterrupted && isOnline()) {
-      void sideWork('Failed to ask for feedback', () => feedback.maybeCollectUserFeedback(session, endTime))
+      logger.errorIfFails('Failed to ask for feedback', () => feedback.maybeCollectUserFeedback(session, endTime))
     }
   }
 }
@@ -82,6 +81,6 @@ export class SessionLeaver {
 /** A slow step is reported, but not cut short. */
 async function leaveStep(doing: string, slowMessage: string, step: () => Promise<void>): Promise<void> {
   const timer = setTimeout(() => logger.error(slowMessage, { [errorTrackingKey]: true }), slowStepMs)
-  await sideWork(`LEAVE_ORVELLE_FAILED: Failed to leave the call while ${doing}`, step)
+  await logger.errorIfFails(`LEAVE_ORVELLE_FAILED: Failed to leave the call while ${doing}`, step)
   clearTimeout(timer)
 }

@@ -24,7 +24,6 @@ import { type MembershipCloud, SessionDB } from './membership/session-db.ts'
 import { openParamsOf } from './open-params.ts'
 import { Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
-import { sideWork } from './side-work.ts'
 import type { Transcription } from './transcription.ts'
 
 const logger = rootLogger.namespace('session-api')
@@ -92,10 +91,12 @@ export class SessionStarter {
     }
     metrics.connected()
     sharing.open()
-    void sideWork('Failed to show the session menu', () => menu.showInSessionTopMenu())
-    await scope.wait(sideWork('Failed to start monitoring the call quality', () => monitorCallQuality(session)))
+    logger.errorIfFails('Failed to show the session menu', () => menu.showInSessionTopMenu())
+    await scope.wait(
+      logger.errorIfFails('Failed to start monitoring the call quality', () => monitorCallQuality(session)),
+    )
     span.finishSpan()
-    void sideWork('Failed to start transcription', async () => {
+    logger.errorIfFails('Failed to start transcription', async () => {
       if ((await startsTranscription) && !scope.hasEnded) await transcription.start()
     })
   }
@@ -169,7 +170,7 @@ export class SessionStarter {
       if (scope.hasEnded) throw error
       if (error === openTimeout) span.abort(AbortReason.JITSI_BACKEND_TIMED_OUT)
       // Otherwise the conferences could still open, and the room would hear a user who is reading an error.
-      void sideWork('Failed to leave after a failed join', () => conferences.leave())
+      logger.errorIfFails('Failed to leave after a failed join', () => conferences.leave())
       throw error
     }
     span.finishSpan()

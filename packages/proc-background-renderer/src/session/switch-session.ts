@@ -6,7 +6,6 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { delay, noop } from 'es-toolkit'
 import type { Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
-import { sideWork } from './side-work.ts'
 
 const logger = rootLogger.namespace('session-api')
 const leaveReplyLimitMs = 1000
@@ -49,7 +48,7 @@ export const sessionSwitcher = ({
     await pollUntil(() => sessions.current !== session, sessionEndLimitMs).catch(noop)
     await delay(pauseMs)
     logger.info('Old session ended. Switching to new session.')
-    void sideWork('Failed to switch sessions', () =>
+    logger.errorIfFails('Failed to switch sessions', () =>
       frontend.startOrvelleSession({ orvelle, localAppSettings, userProfile, sessionStartedBy }),
     )
     logger.info('Finished switching to new session.')

@@ -94,7 +94,7 @@ export class Streamer {
     this.#isSuspended = false
     this.#retryCount = 0
     if (!isSharing) logger.info('Deactivating orvelle streamer')
-    this.#tellRemoteControl(isSharing).catch(logFailure('Failed to tell the remote-control process of the share'))
+    logger.errorIfFails('Failed to tell the remote-control process of the share', this.#tellRemoteControl(isSharing))
   }
 
   async #tellRemoteControl(isSharing: boolean): Promise<void> {
@@ -109,7 +109,10 @@ export class Streamer {
     const former = this.#capture
     if (isEqual(capture, former)) return
     this.#capture = capture
-    this.#requests.add(() => this.#request(capture, former)).catch(logFailure('Failed to update the capture'))
+    logger.errorIfFails(
+      'Failed to update the capture',
+      this.#requests.add(() => this.#request(capture, former)),
+    )
   }
 
   async #request(capture: Capture | undefined, former: Capture | undefined): Promise<void> {
@@ -133,5 +136,3 @@ function requestFor(shared: readonly WindowData[], capturedAlong: readonly Windo
   const sharedWindows = [...idsOf(captured), ...implicitlyCapturedWindows]
   return { sharedWindows, implicitlyCapturedWindows, pairshellWindows: idsOf(terminals) }
 }
-
-const logFailure = (text: string) => (error: unknown) => logger.error(text, { [errorTrackingKey]: error })

@@ -9,7 +9,6 @@ import {
   WindowMode,
 } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PairWindow } from './pair-window.ts'
 import type { RemoteControlHints } from './remote-control-hints.ts'
@@ -109,9 +108,7 @@ export class Surface implements RemoteSurface {
     scope.after(inputDelayMs, () => {
       new SurfaceInput(scope, { surface: this, window, sharerRunsWindows }, this.#context)
       if (view.showsHints) this.#showHints(window)
-      window
-        .watch()
-        .catch((error: unknown) => logger.error('Failed to watch a pair window', { [errorTrackingKey]: error }))
+      logger.errorIfFails('Failed to watch a pair window', window.watch())
     })
     return window
   }

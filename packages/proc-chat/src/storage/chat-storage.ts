@@ -1,6 +1,6 @@
 import type { ChatFiles } from '@orvelle/lib-ipc/contracts/chat-files.ts'
 import { sumBy } from 'es-toolkit'
-import { logFailure, logger } from '../logger.ts'
+import { logger } from '../logger.ts'
 import { type Message, quoteOf, withMessage } from '../messages/message.ts'
 import { DayFiles } from './day-files.ts'
 import { attachmentFileName, dayInName, dayOf, sanitizePathComponent } from './file-names.ts'
@@ -32,7 +32,7 @@ export class ChatStorage {
   /** All days, the oldest first. What can't be read is logged and left out. */
   async loadMessages(): Promise<Message[]> {
     this.#unreadDays = 'all'
-    const dayFiles = await this.#listDayFiles().catch(logFailure('Failed to load messages'))
+    const dayFiles = await logger.errorIfFails('Failed to load messages', this.#listDayFiles())
     if (!dayFiles) return []
     const unreadDays = new Set<string>()
     const days = await Promise.all(

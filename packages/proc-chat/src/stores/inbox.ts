@@ -1,7 +1,7 @@
 import { useScope } from '@orvelle/lib-components/use-scope.ts'
 import { defineStore } from 'pinia'
 import * as v from 'valibot'
-import { logFailure, logger } from '../logger.ts'
+import { logger } from '../logger.ts'
 import { mayChange, withTexts } from '../messages/merge.ts'
 import { externalMessage } from '../messages/message.ts'
 import { readRecord, type ReceivedChange } from '../messages/read-record.ts'
@@ -54,7 +54,7 @@ export const useInbox = defineStore('inbox', () => {
       await history.deleteFilesOf(message)
       if (!preferences.autoSaveEnabled) return
       await history.saveAll()
-      await storage.deleteMessage(message).catch(logFailure('Error saving messages after deletion'))
+      await logger.errorIfFails('Error saving messages after deletion', storage.deleteMessage(message))
     })
   }
 

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { hub } from '../clients.ts'
 import { parseDuration } from '../format/labels.ts'
-import { logFailure } from '../logger.ts'
+import { logger } from '../logger.ts'
 import type { Message } from '../messages/message.ts'
 import { useHistory } from './history.ts'
 
@@ -45,7 +45,7 @@ export const useStatistics = defineStore('statistics', () => {
     const sessionDurationMs = Date.now() - sessionStartTime
     counters = newCounters()
     await history.savePending()
-    const sizes = await history.storage().sizes().catch(logFailure('Failed to get storage info for telemetry'))
+    const sizes = await logger.errorIfFails('Failed to get storage info for telemetry', history.storage().sizes())
     hub.send('chat-session-stats', {
       sessionDurationMs,
       sessionDurationMinutes: Math.round(sessionDurationMs / 60_000),

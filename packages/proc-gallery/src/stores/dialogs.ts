@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { toRaw } from 'vue'
 import { frontend, inspector } from '../clients.ts'
-import { inBackground } from '../logger.ts'
+import { logger } from '../logger.ts'
 import { useRoom } from './room.ts'
 import { useView } from './view.ts'
 
@@ -19,7 +19,7 @@ export const useDialogs = defineStore('dialogs', {
     async openInviteDialog() {
       const { orvelle } = useRoom()
       if (!orvelle) return
-      inBackground('set the room to invite to', () => frontend().setOrvelleForInvite(toRaw(orvelle)))
+      logger.warnIfFails('Failed to set the room to invite to', () => frontend().setOrvelleForInvite(toRaw(orvelle)))
       await frontend().openEmailInviteDialog()
       useView().buttonsExpanded = false
     },

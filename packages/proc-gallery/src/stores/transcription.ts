@@ -1,7 +1,7 @@
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import { defineStore } from 'pinia'
 import { avBackend, frontend } from '../clients.ts'
-import { inBackground } from '../logger.ts'
+import { logger } from '../logger.ts'
 
 /** Whether the meeting is transcribed. Only the conference's report changes that, never a request. */
 export const useTranscription = defineStore('transcription', {
@@ -29,7 +29,9 @@ export const useTranscription = defineStore('transcription', {
       this.isAutoStartPending = false
       const skipsAutoNotice = localStorage.getItem(LocalStorageKey.TOLVANE_SUMMARY_AUTO_START_DO_NOT_REMIND) === 'true'
       if (startedBy === 'auto' && skipsAutoNotice) return
-      inBackground('open the transcription notice', () => frontend().openTranscriptionStartedDialog(startedBy))
+      logger.warnIfFails('Failed to open the transcription notice', () =>
+        frontend().openTranscriptionStartedDialog(startedBy),
+      )
     },
   },
 })

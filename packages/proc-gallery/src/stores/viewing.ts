@@ -5,7 +5,7 @@ import { compact, sumBy } from 'es-toolkit'
 import { defineStore } from 'pinia'
 import { toRaw } from 'vue'
 import { featureFlags, frontend, mainMenu, session } from '../clients.ts'
-import { inBackground, logger } from '../logger.ts'
+import { logger } from '../logger.ts'
 import { useMembers } from './members.ts'
 import { useRoom } from './room.ts'
 import { isSharing } from './session-users.ts'
@@ -37,7 +37,7 @@ export const useViewing = defineStore('viewing', {
       const { map, hasNewShare } = updateSharedWindowMap(this.sharedWindowMap, windows, Date.now())
       this.sharedWindowMap = map
       if (hasNewShare && useRoom().localAppSettings?.sharingNotificationPreference === 'always') {
-        inBackground('open the sharing notification', () => frontend().openSharingNotification())
+        logger.warnIfFails('Failed to open the sharing notification', () => frontend().openSharingNotification())
       }
       this.maybeShowSharingOverlay(windows)
     },
@@ -52,13 +52,13 @@ export const useViewing = defineStore('viewing', {
       if (!sharer || timesShown >= maxTimesShownOverlay) return
 
       this.sharingOverlayShownFor.add(window.remoteWid)
-      inBackground('track the sharing instructions', () =>
+      logger.warnIfFails('Failed to track the sharing instructions', () =>
         mainMenu().trackOnboardingProgress({ action: 'session/sharingOverlayShown' }),
       )
-      inBackground('show the sharing instructions', () =>
+      logger.warnIfFails('Failed to show the sharing instructions', () =>
         session().showSharingInstructionsOverlay(window.remoteWid, sharer.name ?? ''),
       )
-      inBackground('count the sharing instructions', () =>
+      logger.warnIfFails('Failed to count the sharing instructions', () =>
         room.saveSettings({ numTimesShownSharingOverlay: timesShown + 1 }),
       )
     },

@@ -12,7 +12,7 @@ import {
 import type { ContextMenuEntry } from '@orvelle/lib-components/menu/context-menu-entry.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { shallowRef } from 'vue'
-import { logIfFails } from '../clients.ts'
+import { logger } from '../clients.ts'
 import { useFirstRun } from '../stores/first-run.ts'
 import { useNavigation } from '../stores/navigation.ts'
 import { useRooms } from '../stores/rooms.ts'
@@ -50,7 +50,7 @@ export function useListMenu({ copyLink, askToLeave }: RoomCommands) {
   const target = {
     run(command: () => unknown) {
       dismiss()
-      logIfFails(Promise.resolve(command()), 'A command of the menu failed')
+      logger.errorIfFails('A command of the menu failed', Promise.resolve(command()))
     },
   }
 

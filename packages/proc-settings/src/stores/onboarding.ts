@@ -1,6 +1,6 @@
 import type { OnboardingAction } from '@orvelle/lib-ipc/contracts/types/onboarding.ts'
 import { defineStore } from 'pinia'
-import { frontend, logIfFails, tellAnalytics } from '../clients.ts'
+import { frontend, logger, tellAnalytics } from '../clients.ts'
 import { useAccount } from './account.ts'
 import { useNavigation } from './navigation.ts'
 import { usePreferences } from './preferences.ts'
@@ -30,7 +30,7 @@ export const useOnboarding = defineStore('onboarding', {
 
     onUserSawOnboarding() {
       if (++usePreferences().localAppSettings.numTimesShownOnboarding < maxTutorialShowings) return
-      logIfFails(this.onUserFinishedSessionOnboarding(), 'Failed to save that the tutorial is finished')
+      logger.errorIfFails('Failed to save that the tutorial is finished', this.onUserFinishedSessionOnboarding())
     },
 
     async onUserFinishedSessionOnboarding() {
@@ -42,7 +42,7 @@ export const useOnboarding = defineStore('onboarding', {
     onInviteYourTeamComplete() {
       this.trackOnboardingProgress({ action: 'session/inviteYourTeamClosed' })
       usePreferences().localAppSettings.hasSeenInviteYourTeam = true
-      logIfFails(frontend().showSettingsOrSharing(), 'Failed to bring a window forward')
+      logger.errorIfFails('Failed to bring a window forward', frontend().showSettingsOrSharing())
     },
   },
 })

@@ -1,4 +1,3 @@
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { defineStore } from 'pinia'
 import { logger, updater } from '../clients.ts'
 import { useNavigation } from './navigation.ts'
@@ -26,9 +25,7 @@ export const useWhatsNew = defineStore('whats-new', {
       const navigation = useNavigation()
       const { hasSeenWhatsNew } = usePreferences().localAppSettings
       if (hasSeenWhatsNew[version] && !ignorePreviousView) return navigation.gotoUserView()
-      const notes = await this.fetchWhatsNew(version).catch((error: unknown) =>
-        logger.error('Failed to fetch latest release notes', { [errorTrackingKey]: error }),
-      )
+      const notes = await logger.errorIfFails('Failed to fetch latest release notes', this.fetchWhatsNew(version))
       if (!notes) return navigation.gotoUserView()
       hasSeenWhatsNew[version] = true
       await navigation.changeView('WhatsNew')

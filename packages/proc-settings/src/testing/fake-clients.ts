@@ -1,3 +1,4 @@
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { memoize, noop } from 'es-toolkit'
 import { type Mock, vi } from 'vitest'
 
@@ -21,9 +22,8 @@ export const shell = fakeService()
 export const system = fakeService()
 export const updater = fakeService()
 export const ownWindow = fakeService()
-export const logger = fakeService()
+export const logger = Object.assign(rootLogger.namespace('test'), { info: vi.fn(), warn: vi.fn() })
 
 export const messageOf = (error: Error) => error.message
-export const logIfFails = (work: Promise<unknown>) => void work.catch(noop)
 export const tellAnalytics = noop
 export const showErrorBox = vi.fn()

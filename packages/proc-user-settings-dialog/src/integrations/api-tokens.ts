@@ -4,7 +4,7 @@ import { unionBy } from 'es-toolkit'
 import { ref } from 'vue'
 import { cloud, mainMenu } from '../clients.ts'
 import { closeDialog } from '../desktop-actions.ts'
-import { inBackground, logger } from '../logger.ts'
+import { logger } from '../logger.ts'
 
 const fatalCloseDelayMs = 2000
 
@@ -20,7 +20,7 @@ export function useApiTokens() {
 
   const findToken = (note?: string) => apiTokens.value.find((token) => token.note === note)
 
-  inBackground('list the tokens', async () => {
+  logger.warnIfFails('Failed to list the tokens', async () => {
     const profile = await mainMenu().getUserProfile()
     if (!profile) return
     const listed = await cloud().getAllAPITokens(profile)
@@ -64,7 +64,8 @@ export function useApiTokens() {
     const token = findToken(selectedTokenNote.value)
     if (!token) return
     if (revokeStep.value === 'offered') revokeStep.value = 'confirming'
-    else if (revokeStep.value === 'confirming') inBackground('revoke a token', () => revokeToken(token.id))
+    else if (revokeStep.value === 'confirming')
+      logger.warnIfFails('Failed to revoke a token', () => revokeToken(token.id))
   }
 
   async function revokeToken(id: string): Promise<void> {

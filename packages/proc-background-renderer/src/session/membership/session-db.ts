@@ -128,7 +128,7 @@ export class SessionDB {
       const [record] = await withTimeout(Promise.all([left, released]), leaveWriteLimitMs, 'Timed out stopping session')
       return record
     }
-    const record = await withNetwork(write, stopStepLimitMs).catch(logFailure('cleanupOrvelleSession failed'))
+    const record = await logger.errorIfFails('cleanupOrvelleSession failed', withNetwork(write, stopStepLimitMs))
     if (errorTeardown) logger.warn('skipping onDisconnect cancel during error teardown')
     else if (record !== undefined && jid) await this.#cancelDisconnectTriggers(jid)
     logger.info('STOPPED', details)
@@ -136,16 +136,20 @@ export class SessionDB {
   }
 
   #installDisconnectTriggers(jid: string): void {
-    Promise.all([
-      this.#database.setOnDisconnect(`${this.#path}/active/${jid}`, null),
-      this.#database.setOnDisconnect(`${this.#path}/left/${jid}`, { uid: this.#allocation.user.uid, t: serverTime }),
-    ]).catch(logFailure('Failed to register the disconnect triggers'))
+    logger.errorIfFails(
+      'Failed to register the disconnect triggers',
+      Promise.all([
+        this.#database.setOnDisconnect(`${this.#path}/active/${jid}`, null),
+        this.#database.setOnDisconnect(`${this.#path}/left/${jid}`, { uid: this.#allocation.user.uid, t: serverTime }),
+      ]),
+    )
   }
 
   async #cancelDisconnectTriggers(jid: string): Promise<void> {
     const cancel = (list: string) => this.#database.cancelOnDisconnect(`${this.#path}/${list}/${jid}`)
-    await withNetwork(() => Promise.all([cancel('active'), cancel('left')]), stopStepLimitMs).catch(
-      logFailure('cancelDisconnectTriggers failed'),
+    await logger.errorIfFails(
+      'cancelDisconnectTriggers failed',
+      withNetwork(() => Promise.all([cancel('active'), cancel('left')]), stopStepLimitMs),
     )
   }
 
@@ -158,7 +162,8 @@ export class SessionDB {
       logger.warn('cannot find local user in active list, was it dropped / disconnected???')
       this.#tryReconnect(jid, avJid)
     }
-    scope.add(this.#database.watch(`${this.#path}/active`, onActive, logFailure('Cannot watch the active users')))
+    const onError = (error: unknown) => logger.error('Cannot watch the active users', { [errorTrackingKey]: error })
+    scope.add(this.#database.watch(`${this.#path}/active`, onActive, onError))
 
     const entryPath = `${this.#path}/active/${jid}`
     scope.every(ONE_MINUTE, () => {
@@ -179,8 +184,3 @@ export class SessionDB {
     })
   }
 }
-
-const logFailure =
-  (message: string) =>
-  (error: unknown): undefined =>
-    void logger.error(message, { [errorTrackingKey]: error })
