@@ -3,11 +3,11 @@ import type { AppUpdate } from './types/machine.ts'
 
 export interface AppUpdater {
   cancelDownload(): Promise<void>
-  /** What the last check found. */
+  /** Returns the result of the last check. */
   getUpdateAvailable(): Promise<AppUpdate | null>
   checkIfUpdateAvailable(): Promise<AppUpdate | null>
   downloadUpdateIfAvailable(): Promise<AppUpdate | null>
-  /** Sends its progress on the channel `eventName` to the window that asks. */
+  /** Reports its progress on the channel `eventName` to the calling window. */
   downloadReportingProgress(target: { eventName: string; webcontentsId: number } | null): Promise<AppUpdate | null>
   installUpdate(): Promise<void>
   /** Whether this version is too old to run, and whether it may be updated. */

@@ -10,16 +10,16 @@ type WindowEvents = {
   [zoomChanged: `zoom-changed-${number}`]: []
 }
 
-/** Moves, shows and watches windows by their id. Without a living window most operations do nothing. */
+/** Moves, shows and watches windows by their id. Most operations do nothing if the window is destroyed. */
 export interface BrowserWindowOrvelle extends Emits<WindowEvents> {
   moveAbove(id: number, mediaSourceId: string): Promise<void>
   /** With `steal` the application takes the focus first. */
   moveTop(id: number, steal?: boolean): Promise<void>
   showInactive(id: number): Promise<void>
   hide(id: number): Promise<void>
-  /** Answers when the fade has begun. */
+  /** Resolves when the fade has begun. */
   fadeIn(id: number, durationMs?: number): Promise<void>
-  /** Answers when the window is hidden. */
+  /** Resolves when the window is hidden. */
   fadeOut(id: number, durationMs?: number): Promise<void>
   isVisible(id: number): Promise<boolean>
   isFocused(id: number): Promise<boolean>
@@ -30,7 +30,7 @@ export interface BrowserWindowOrvelle extends Emits<WindowEvents> {
   getBounds(id: number): Promise<Bounds | null>
   setBounds(id: number, bounds: Partial<Bounds>, animate?: boolean): Promise<void>
   centerOnDisplayAtPoint(id: number, point: Point): Promise<void>
-  /** Answers at the end of the animation. */
+  /** Resolves when the animation has ended. */
   setSizeAnimated(
     id: number,
     newSize: Partial<Size>,
@@ -42,10 +42,10 @@ export interface BrowserWindowOrvelle extends Emits<WindowEvents> {
   getCursorScreenPoint(): Promise<Point>
   getMediaSourceId(id: number): Promise<string | undefined>
   getWebContentsId(id: number): Promise<number | undefined>
-  /** Answers when the window has closed; fails when there is none. */
+  /** Resolves when the window has closed; rejects if there is no such window. */
   onClosed(id: number): Promise<void>
   setHasShadow(id: number, hasShadow: boolean): Promise<void>
-  /** The work area of that display. */
+  /** Returns the display's work area. */
   getDisplayNearestPoint(point: Point): Promise<Bounds>
   setOpacity(id: number, opacity: number): Promise<void>
   setPosition(id: number, x: number, y: number, animate?: boolean): Promise<void>
@@ -57,11 +57,11 @@ export interface BrowserWindowOrvelle extends Emits<WindowEvents> {
   setResizable(id: number, isResizable: boolean): Promise<void>
   setAspectRatio(id: number, ratio: number, exemptSize?: Size): Promise<void>
   close(id: number): Promise<void>
-  /** The display's scale in percent, or 1 when nothing new is tracked. */
+  /** Returns the display's scale in percent, or 1 if no new window is tracked. */
   trackToAdjustZoom(options: ZoomTrackingOptions): Promise<number>
   untrackFromAdjustingZoom(id: number): Promise<void>
   forceUpdateZoomedWindow(id: number, overrides?: Partial<ZoomTrackingOptions>): Promise<void>
-  /** Takes a contents id as well as a window id. */
+  /** Accepts a WebContents id as well as a window id. */
   getZoomFactor(id: number): Promise<number>
   minimize(id: number): Promise<void>
   toggleMaximize(id: number): Promise<void>
@@ -69,9 +69,9 @@ export interface BrowserWindowOrvelle extends Emits<WindowEvents> {
   setBoundsConstraints(id: number, constraints: WindowSizeConstraints): Promise<void>
   setAlwaysOnTop(id: number, isAlwaysOnTop: boolean): Promise<void>
   toggleAlwaysOnTop(id: number): Promise<void>
-  /** Starts the events of that window, once more with every call. */
+  /** Starts forwarding the window's events. Each call adds another subscription. */
   subscribeToWindowEvents(id: number): Promise<void>
-  /** The work area of the display that holds the centre. */
+  /** Returns the work area of the display that contains the centre of the bounds. */
   getDisplayForWindowBounds(bounds: Bounds): Promise<Bounds>
 }
 

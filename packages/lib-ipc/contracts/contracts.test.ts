@@ -15,7 +15,7 @@ test('every service has a channel of its own', () => {
   expect(channels.filter((channel, index) => channels.indexOf(channel) !== index)).toEqual([])
 })
 
-/** Never called: the compiler is what is tested here. */
+/** Never called: the type check is the test. */
 export function mistakesDoNotCompile(client: Client<ScreenService>, host: Hosted<ScreenService>) {
   // @ts-expect-error no such member
   void client.getCurrentDisplays()
@@ -23,7 +23,7 @@ export function mistakesDoNotCompile(client: Client<ScreenService>, host: Hosted
   void client.getDisplayNearestPoint({ left: 1, top: 2 })
   // @ts-expect-error a result of another type
   const primary: Promise<number> = client.getPrimaryDisplay()
-  // @ts-expect-error a host that answers something else
+  // @ts-expect-error a host that returns another type
   const broken: Hosted<ScreenService> = { ...host, getPrimaryDisplay: () => 1 }
   return [primary, broken]
 }

@@ -13,7 +13,7 @@ export interface DesktopAppService extends Emits<{ 'app-browser-window-focus': [
   bounce(): Promise<void>
   hide(): Promise<void>
   getAppMetrics(): Promise<ProcessMetric[]>
-  /** One table row of HTML per process. */
+  /** Returns one HTML table row per process. */
   getProcessMetricTable(): Promise<string[]>
   saveChromiumLoggingConfig(config: ChromiumLoggingConfig): Promise<void>
   readChromiumLoggingConfig(): Promise<ChromiumLoggingConfig>

@@ -12,7 +12,7 @@ import type { DesktopCaptureSource } from './types/displays.ts'
 export interface DesktopRemoteService {
   showMessageBox(options: MessageBoxOptions): Promise<MessageBoxReturnValue>
   showErrorBox(box: { title: string; content: string }): Promise<void>
-  /** Attached to the window with that id while it lives. */
+  /** The dialog is attached to the window with that id, if it still exists. */
   showOpenDialog(windowId: number, options: OpenDialogOptions): Promise<OpenDialogReturnValue>
   setNativeTheme(source: 'system' | 'light' | 'dark'): Promise<void>
   /** Whether a DNS query finds the installation's probe host. */

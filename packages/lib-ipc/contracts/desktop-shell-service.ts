@@ -1,7 +1,7 @@
 import { defineService } from '../rpc/service-descriptor.ts'
 
 export interface DesktopShellService {
-  /** Opens the address with the system's program for it. */
+  /** Opens the URL in the system's default application. */
   openExternal(url: string): Promise<void>
 }
 

@@ -2,29 +2,29 @@ import { defineService, type Emits } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 import type { LoginMethod, UserManagementRequest, UserProfile } from './types/accounts.ts'
 
-/** Named by the user's id; listening to them starts them. */
+/** The event names contain the user's id. The host starts watching when a listener is added. */
 type UserEvents = {
   [emailVerified: `email-verified:${string}`]: [uid: string]
   [userManagement: `user-management:${string}`]: [request: UserManagementRequest]
 }
 
-/** Signs the user in and out. Whatever yields a profile also tells the profile's subscribers. */
+/** Signs the user in and out. Every operation that returns a profile also notifies the profile's subscribers. */
 export interface FirebaseAuth extends Emits<UserEvents> {
-  /** Subscribers name a plain channel and their contents id, or null in the main process. */
+  /** Subscribers pass an IPC channel and their WebContents id, or null in the main process. */
   subscribeToUserProfile(channel: string, webContentsId: number | null): Promise<void>
   unsubscribeFromUserProfile(channel: string, webContentsId: number | null): Promise<void>
   detectLoggedInUser(): Promise<UserProfile | null>
   signInWithExternalAuthProvider(providerId: string, loginPage: string, userName?: string): Promise<UserProfile>
-  /** Hands over the token that an external login page has left in the cloud. */
+  /** Passes the id of the token that an external login page stored in the cloud. */
   authCredentialsReceived(loginTokenId: string): Promise<void>
   cancelWaitingForLoginToken(): Promise<void>
-  /** Nothing when the address has no account. */
+  /** Returns undefined if the address has no account. */
   fetchSignInMethodsForEmail(email: string): Promise<LoginMethod | undefined>
   signInWithEmail(email: string, password: string): Promise<UserProfile>
   signUpWithEmail(email: string, password: string, name: string): Promise<UserProfile>
   passwordReset(email: string): Promise<void>
   signOut(): Promise<void>
-  /** Whether the mail was sent. */
+  /** Returns whether the mail was sent. */
   sendEmailVerification(): Promise<boolean>
 }
 

@@ -4,14 +4,14 @@ import type { LoginMethod, UserProfile } from './types/accounts.ts'
 import type { OrvelleRecord } from './types/rooms.ts'
 import type { ScreenShareVideoConfig, VideoServerConfig, VideoServerRecord } from './types/video-servers.ts'
 
-/** The settings that the cloud holds. */
+/** The remote configuration, which the cloud stores. */
 export interface FirebaseConfig {
   setCustomDataChannelProtocol(protocol: string): Promise<void>
   setOverrides(overrides: { videoServerUrl?: string }): Promise<void>
   getVideoServerConfig(user: UserProfile, orvelle: OrvelleRecord, releaseChannel: string): Promise<VideoServerConfig>
   getVideoServers(): Promise<VideoServerRecord[]>
   getDataChannelProtocol(): Promise<string>
-  /** Whether fetched values were activated. */
+  /** Returns whether fetched values were activated. */
   initializeRemoteConfig(): Promise<boolean>
   getConfigOverrides(): Promise<{ videoServerUrl?: string }>
   getUseFocusMode2024(uid: string): Promise<boolean>
@@ -23,7 +23,7 @@ export interface FirebaseConfig {
   inlineControlsAreEnabled(uid: string): Promise<boolean>
   screenShareVideoConfig(): Promise<ScreenShareVideoConfig>
   fetchTheLatestConfig(): Promise<void>
-  /** Every key with its value, one a line. */
+  /** Returns every key with its value, one per line. */
   toDebugString(): Promise<string>
 }
 

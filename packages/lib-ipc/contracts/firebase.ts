@@ -5,14 +5,14 @@ import type { Friendship } from './types/collaborators.ts'
 import type { OrvelleRecord } from './types/rooms.ts'
 import type { SessionFeedbackRecord } from './types/session.ts'
 
-/** The cloud's data. Subscribers name a plain channel and their contents id, or null in the main process. */
+/** The cloud's data. Subscribers pass an IPC channel and their WebContents id, or null in the main process. */
 export interface Firebase {
   saveUserDataInFirestore(profile: UserProfile): Promise<void>
   fetchUserDataFromFirestore(user: UserProfile): Promise<UserProfile | null>
   createOrvelle(user: UserProfile, name: string, password?: string, ephemeral?: boolean): Promise<OrvelleRecord>
   isValidInviteId(inviteId: string): Promise<boolean>
   updateOrvelle(orvelle: OrvelleRecord, user: UserProfile): Promise<void>
-  /** Takes the user out of the room's members. */
+  /** Removes the user from the room's members. */
   deleteOrvelle(orvelle: OrvelleRecord, user: UserProfile): Promise<void>
   sendEmailInvites(emails: string[], inviteLink: string, inviteId: string, inviterName: string): Promise<void>
   subscribeToOrvelles(channel: string, webContentsId: number | null, user: UserProfile): Promise<void>
@@ -20,11 +20,11 @@ export interface Firebase {
   subscribeToUserPresence(channel: string, webContentsId: number | null, user: UserProfile): Promise<void>
   unsubscribeFromUserPresence(channel: string, webContentsId: number | null): Promise<void>
   fetchOrvellesOfUser(user: UserProfile): Promise<OrvelleRecord[]>
-  /** The invite id. */
+  /** Returns the invite id. */
   generateOrvelleInvite(orvelle: OrvelleRecord, user: UserProfile): Promise<string>
   /** Makes the user a member of the room that the invite opens. */
   applyOrvelleInvite(inviteId: string, user: UserProfile): Promise<{ orvelle?: OrvelleRecord }>
-  /** Takes a data URL and answers the picture's address. */
+  /** Takes a data URL and returns the URL of the stored picture. */
   uplodUserImage(user: UserProfile, picture: string): Promise<string>
   enableUserPresence(user: UserProfile, deviceId: string): Promise<void>
   disableUserPresence(): Promise<void>
@@ -32,7 +32,7 @@ export interface Firebase {
   collectSessionFeedback(feedback: SessionFeedbackRecord): Promise<void>
   requestFriend(user: UserProfile, friendUid: string): Promise<Friendship>
   answerFriendRequest(user: UserProfile, requesterUid: string, answer: 'accepted' | 'rejected'): Promise<Friendship>
-  /** The call's room. */
+  /** Returns the call's room. */
   callUser(call: { caller: UserProfile; callee: string; expirationTimeout: number }): Promise<OrvelleRecord>
   confirmCall(user: UserProfile, callId: string): Promise<void>
   cancelCall(user: UserProfile, callId: string): Promise<void>

@@ -9,7 +9,7 @@ import type { ScreenBoundsRecord } from './types/displays.ts'
 import type { TranscriptionStartedBy } from './types/session.ts'
 import type { UserProfile } from './types/accounts.ts'
 
-/** Decides which windows exist, where they stand and which of them is shown. */
+/** Decides which windows exist, where they are and which of them is shown. */
 export interface FrontendController {
   startOrvelleSession(
     start: OrvelleJoinRequest & { userProfile: UserProfile; localAppSettings: LocalAppSettings },
@@ -25,13 +25,13 @@ export interface FrontendController {
   openCreateOrvelleSheet(): Promise<void>
   openUserSettingsDialog(tab: UserSettingsTab): Promise<void>
   openEmailSignInDialog(): Promise<void>
-  /** The dialog's window id. */
+  /** Returns the dialog's window id. */
   openEmailInviteDialog(): Promise<number>
-  /** The dialog's window id. */
+  /** Returns the dialog's window id. */
   openQualityDialog(): Promise<number>
   openFeedbackDialog(): Promise<void>
   openOnboardingDialog(options?: { waitForClose?: boolean; permissionCheck?: boolean }): Promise<void>
-  /** The tutorial's native window id, where it has one, and its window id. */
+  /** Returns the tutorial's native window id, if it has one, and its BrowserWindow id. */
   openOnboardingGame(): Promise<{ wid?: number; bwid: number }>
   closeOnboardingGame(): Promise<void>
   setOrvelleForInvite(orvelle: OrvelleRecord): Promise<void>

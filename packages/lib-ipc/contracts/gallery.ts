@@ -20,7 +20,7 @@ export interface Gallery {
   changeMicrophone(deviceId: string): Promise<void>
   changeSpeakers(deviceId: string): Promise<void>
   closeContextMenu(): Promise<void>
-  /** When `quiet`, the tutorial goes on. */
+  /** With `quiet` the tutorial continues. */
   closeOnboardingGame(quiet?: boolean): Promise<void>
   connectToOrvelle(
     request: OrvelleJoinRequest & { localUser: UserProfile; localAppSettings: LocalAppSettings },
@@ -39,7 +39,7 @@ export interface Gallery {
   getActiveOrvelle(): Promise<OrvelleRecord | null>
   getPeopleSharing(): Promise<SessionUser[] | null>
   highlightWindow(): Promise<void>
-  /** The session has lost its servers. */
+  /** Called when the session has lost its connection to the servers. */
   interrupted(): Promise<void>
   leave(): Promise<void>
   maybeGetOutOfTheWay(): Promise<void>
@@ -114,7 +114,7 @@ export interface Gallery {
   localUserSeen: boolean
   numPairshellsShared: number
   numLocalWindowsShared: number
-  /** Of the tutorial's window; -1 until it opens. */
+  /** The ids of the tutorial's window; -1 until it opens. */
   onboardingIds: { wid: number; bwid: number }
   onboardingManager: SessionOnboardingState
   onboardingTooltipLabel: OnboardingTooltip | null

@@ -1,12 +1,12 @@
 import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
-/** What the inspector shows of displays and windows, where it says so as table rows of HTML. */
+/** Display and window data for the inspector. Some results are HTML table rows, as noted. */
 export interface InspectorInfos {
   localDesktopData(): Promise<{ id: string; bounds: string; workBounds: string; sharing: string }[]>
-  /** The titles are table rows. */
+  /** The titles are HTML table rows. */
   localWindowTitles(): Promise<{ sharing: boolean; title: string }[]>
-  /** Table rows by the sharer's endpoint id in the capture conference. */
+  /** HTML table rows by the sharer's endpoint id in the capture conference. */
   remoteWindowData(): Promise<Record<string, { windows: string[] }>>
   openInspector(): Promise<void>
 }

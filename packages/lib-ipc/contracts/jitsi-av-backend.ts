@@ -15,7 +15,7 @@ export interface JitsiAVBackend {
   leave(): Promise<void>
   send(message: PeerMessage, user: SessionUser): Promise<void>
   broadcast(message: PeerMessage): Promise<void>
-  /** The samples come on that plain channel; false without a conference. */
+  /** Sends the samples on the given IPC channel. Returns false if there is no conference. */
   subscribeToLocalStats(kind: ConferenceKind, channel: string, webContentsId: number): Promise<boolean>
   subscribeToRemoteStats(kind: ConferenceKind, channel: string, webContentsId: number): Promise<boolean>
   unsubscribeFromStats(kind: ConferenceKind, channel: string, webContentsId: number): Promise<void>

@@ -8,9 +8,9 @@ import type { PeerMessage } from '../peer/peer-message.ts'
 import type { SessionUser } from './types/session.ts'
 import type { WindowShareRequest } from './types/sharing.ts'
 
-/** The capture conference: shared windows, chat and files. Participants are named by their endpoint ids. */
+/** The capture conference: shared windows, chat and files. Participants are identified by their endpoint ids. */
 export interface JitsiBackend {
-  /** Draws a member's video into a pair window, as soon as there is one. */
+  /** Draws a member's video into a pair window as soon as the track is available. */
   attachStreamToWindow(
     jid: string,
     remoteWid: number,
@@ -19,7 +19,7 @@ export interface JitsiBackend {
     containingBounds: Bounds,
     remoteFrameBounds: Bounds,
   ): Promise<void>
-  /** The local participant first. */
+  /** The local participant comes first. */
   getCurrentParticipants(): Promise<ConferenceParticipant[]>
   isAudioOn(participantId: string): Promise<boolean>
   muteAudio(): Promise<void>
@@ -31,7 +31,7 @@ export interface JitsiBackend {
   broadcast(message: PeerMessage): Promise<void>
   kick(participantId: string): Promise<void>
   leave(): Promise<void>
-  /** Whether the text was sent, as with its edits and deletions. */
+  /** Returns whether the message was sent; so do the edit and the deletion. */
   sendChatMessage(message: ChatMessage): Promise<boolean>
   sendChatMessageEdit(message: ChatMessage): Promise<boolean>
   sendChatMessageDelete(messageId: string): Promise<boolean>
@@ -41,18 +41,18 @@ export interface JitsiBackend {
   pauseWindow(windowId: number): Promise<void>
   unpauseWindow(windowId: number): Promise<void>
   inConference(): Promise<boolean>
-  /** The samples come on that plain channel; false without a conference. */
+  /** Sends the samples on the given IPC channel. Returns false if there is no conference. */
   subscribeToLocalStats(kind: ConferenceKind, channel: string, webContentsId: number): Promise<boolean>
   subscribeToRemoteStats(kind: ConferenceKind, channel: string, webContentsId: number): Promise<boolean>
   unsubscribeFromStats(kind: ConferenceKind, channel: string, webContentsId: number): Promise<void>
-  /** Captures that display from now on. */
+  /** Switches the capture to the given display. */
   changeCapturerConfiguration(display: OrvelleDisplay): Promise<void>
   hasDesktopTrack(participantId: string): Promise<boolean>
   selectTrackForUser(participantId: string): Promise<void>
   selectTrack(sourceName: string): Promise<void>
   startTranscription(): Promise<void>
   isFileTransferAvailable(): Promise<boolean>
-  /** To one participant, or with an empty `to` to everybody. */
+  /** Sends to one participant, or to all if `to` is empty. */
   sendFileTransferMetadata(to: string, metadata: FileTransferMetadata): Promise<void>
   sendFileTransferData(to: string, data: Uint8Array, chunk: FileTransferChunk): Promise<void>
   sendFileTransferComplete(to: string, transferId: string, success: boolean): Promise<void>

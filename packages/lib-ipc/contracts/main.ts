@@ -9,7 +9,7 @@ export interface Main {
   receiveFromDataChannel(envelope: PeerMessageEnvelope): Promise<void>
   tryCrashDataChannel(): Promise<void>
   sendPings(): Promise<PingResult[]>
-  /** Whether the member shows its desktop in the capture conference. */
+  /** Reports whether the member has a desktop track in the capture conference. */
   setVideoTrackStatus(jid: string, hasTrack: boolean): Promise<void>
   healthCheck(): Promise<boolean>
   receiveChatMessage(record: RoutedChatRecord): Promise<void>

@@ -3,7 +3,7 @@ import { defineService } from '../rpc/service-descriptor.ts'
 export interface NetLoggerService {
   isNetLoggingEnabled(): Promise<boolean>
   setNetLoggingEnabled(isEnabled: boolean): Promise<void>
-  /** The full path. */
+  /** Returns the full path. */
   getNetLoggerFile(): Promise<string>
 }
 

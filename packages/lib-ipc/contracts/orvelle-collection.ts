@@ -3,7 +3,7 @@ import { windowHosted } from '../rpc/window-hosted.ts'
 import type { OrvelleRecord, RoomPlaceholder } from './types/rooms.ts'
 import type { UserProfile } from './types/accounts.ts'
 
-/** The user's rooms, the latest first. */
+/** The user's rooms, most recently used first. */
 export interface OrvelleCollection {
   orvelles(): Promise<(OrvelleRecord | RoomPlaceholder)[]>
   realOrvelles(): Promise<OrvelleRecord[]>
@@ -11,7 +11,7 @@ export interface OrvelleCollection {
   updateOrvelles(orvelles: (OrvelleRecord | RoomPlaceholder)[]): Promise<void>
   /** Room ids with the time of their last use. */
   setMostRecentlyUsedOrvelles(times: Record<string, string>): Promise<void>
-  /** All of them, with the time of their last use. */
+  /** Returns all room ids with the time of their last use. */
   getMostRecentlyUsedOrvelle(): Promise<Record<string, string>>
   setMostRecentlyUsedOrvelle(id: string, time?: Date): Promise<void>
   forgetMostRecentlyUsedOrvelle(id: string): Promise<void>
@@ -24,7 +24,7 @@ export interface OrvelleCollection {
   removePlaceholders(): Promise<void>
   subscribeToFirebase(user: UserProfile): Promise<void>
   unsubscribeFromFirebase(): Promise<void>
-  /** The list comes on that plain channel with every change; null stands for the main process. */
+  /** Sends the list on the given IPC channel after every change. The main process passes null. */
   registerIpcListener(channel: string, webContentsId: number | null): Promise<void>
   unregisterIpcListener(channel: string, webContentsId: number | null): Promise<void>
 }

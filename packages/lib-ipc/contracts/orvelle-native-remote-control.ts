@@ -3,8 +3,8 @@ import type { OrvelleDisplay } from './types/displays.ts'
 import type { Point } from './types/geometry.ts'
 
 /**
- * Puts the members' mouse and keyboard input into local windows and displays. `jid` names the member whose input it
- * is; coordinates are pixels of the window, or of the screen for a display or the share box.
+ * Injects the members' mouse and keyboard input into local windows and displays. `jid` identifies the member who sent
+ * the input. Coordinates are pixels of the window, or of the screen for a display or the share box.
  */
 export interface OrvelleNativeRemoteControl {
   requestRemoteControlAccess(): Promise<void>
@@ -51,12 +51,12 @@ export interface OrvelleNativeRemoteControl {
     keyDown: boolean,
     isComposed: boolean,
   ): Promise<void>
-  /** What the key gives without modifiers; empty on Windows. */
+  /** Returns the character that the key produces without modifiers; empty on Windows. */
   getUnalteredKey(code: string): Promise<string>
   setPreferredPointerDevice(kind: 'mouse' | 'touchpad'): Promise<void>
   monitorMouseEvents(): Promise<void>
   stopMonitoringMouseEvents(): Promise<void>
-  /** Where the local pointer was since the last call. */
+  /** Returns the local pointer's positions since the last call. */
   fetchMouseEvents(): Promise<Point[]>
   pasteTextToWid(jid: string, wid: number, text: string): Promise<void>
   pasteTextIntoActiveWindow(jid: string, text: string): Promise<void>
@@ -65,7 +65,7 @@ export interface OrvelleNativeRemoteControl {
   /** Drops the input that still waits, and releases all keys and buttons. */
   cleanup(): Promise<void>
   leaveOrvelle(): Promise<void>
-  /** Names of macOS applications that nobody controls while a whole display is shared. */
+  /** Sets the macOS applications that can't be controlled while a whole display is shared. */
   updateFullDisplayBlacklistedApps(names: string[]): Promise<void>
   useExperimentalRemoteControl(): Promise<void>
   setUseRemoteControlV2(isOn: boolean): Promise<void>

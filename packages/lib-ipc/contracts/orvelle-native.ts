@@ -2,23 +2,23 @@ import { defineService } from '../rpc/service-descriptor.ts'
 import type { Bounds } from './types/geometry.ts'
 import type { CpuThrottlingStats } from './types/machine.ts'
 
-/** The desktop's own operations; window ids are native ones. A failed native call answers nothing. */
+/** Native desktop operations; window ids are native ones. A failed native call returns undefined. */
 export interface OrvelleNative {
   recordingAllowed(): Promise<boolean>
   requestAudioRecordingAccess(): Promise<void>
   openAccessibilityPrivacySettings(): Promise<void>
   openAudioPrivacySettings(): Promise<void>
   requestScreenRecordingAccess(): Promise<void>
-  /** Hands its seven arguments to the native module. */
+  /** Passes its seven arguments to the native module. */
   moveWindowWithWid(...args: unknown[]): Promise<void>
-  /** The point lies in the window, in pixels, or is -1, -1; `jid` names the member who asks. */
+  /** The point is in window pixels, or -1, -1. `jid` identifies the requesting member. */
   bringWindowToTop(jid: string, wid: number, x: number, y: number): Promise<void>
   minimizeWindowWithWid(wid: number): Promise<void>
   /** In percent. */
   getDisplayScaleFactorForWindow(wid: number): Promise<number | undefined>
   /** 1 is 100 %. */
   getDisplayScaleFactorForDisplayId(displayId: number): Promise<number>
-  /** Called in the main process only, since no function travels. */
+  /** Only the main process can call this, because a callback can't be sent over IPC. */
   startDisplayScaleMonitor(callback: (first: unknown, second: unknown, isChanged: boolean) => void): Promise<void>
   stopDisplayScaleMonitor(): Promise<void>
   getScreenBoundsForDisplayId(displayId: number): Promise<{ screenRect: Bounds; visibleRect: Bounds }>

@@ -9,20 +9,20 @@ export interface SizeAnimation {
   updateMaxSize?: boolean
 }
 
-/** What a page asks of the window that shows it, each on the channel `reflexive-` and its name, with one value at most. */
+/** The requests of a page to its own window. Each uses the channel `reflexive-NAME` and has at most one argument. */
 export interface ReflexiveWindow {
   getMyWebContentsId(): number
   getMyBrowserWindowId(): number
   minimize(): void
-  /** Answers when the window is hidden. */
+  /** Resolves when the window is hidden. */
   fadeOut(): void
-  /** Answers when the fade has begun. */
+  /** Resolves when the fade has begun. */
   fadeIn(): void
   moveTop(steal?: boolean): void
   getZoomFactor(): number
   getBounds(): Bounds
   setMaxWidth(width: number): void
-  /** Answers at the end of the animation. */
+  /** Resolves when the animation has ended. */
   setSizeAnimated(animation: SizeAnimation): void
   showInactive(): void
   hide(): void
@@ -31,7 +31,7 @@ export interface ReflexiveWindow {
   setHasShadow(hasShadow: boolean): void
   toggleMaximize(): void
   close(): void
-  /** The work area of the display on which the window's centre lies. */
+  /** Returns the work area of the display that contains the window's centre. */
   getMyDisplayBounds(): Bounds
 }
 

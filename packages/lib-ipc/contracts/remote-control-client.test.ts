@@ -3,7 +3,7 @@ import { TestShell } from '../rpc/test-shell.ts'
 import { WebContentsRegistry } from '../rpc/web-contents-registry.ts'
 import { remoteControlClient } from './remote-control-client.ts'
 
-test('calls reach the remote-control process that lives now', async () => {
+test('calls reach the current remote-control process', async () => {
   vi.spyOn(console, 'log').mockReturnValue()
   const shell = new TestShell()
   const window = shell.openWindow()

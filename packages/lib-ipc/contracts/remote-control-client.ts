@@ -3,12 +3,12 @@ import { pageChannel } from '../rpc/page-channel.ts'
 import { getWebContentsRegistry } from '../rpc/web-contents-registry.ts'
 import { orvelleNativeRemoteControl, type OrvelleNativeRemoteControl } from './orvelle-native-remote-control.ts'
 
-/** All clients of this process share the target, so one listener keeps every one of them on the living process. */
+/** All clients in this process share the target, so one listener redirects them all after a restart. */
 const target = { ...orvelleNativeRemoteControl }
 let hostEnd = new AbortController()
 let isFollowing = false
 
-/** Reaches the remote-control process, also after it was started anew; calls that its end left open fail. */
+/** Returns a client that follows restarts of the remote-control process. Pending calls reject when it exits. */
 export function remoteControlClient(): Client<OrvelleNativeRemoteControl> {
   const webContentsId = getWebContentsRegistry().get('remote-control')
   if (webContentsId === undefined) throw new Error('remote-control channel not registered')

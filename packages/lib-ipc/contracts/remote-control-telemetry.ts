@@ -2,7 +2,7 @@ import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 export interface RemoteControlTelemetry {
-  /** Releases the log records that the remote-control process holds back. */
+  /** Uploads the log records that the remote-control process has buffered. */
   enableTolvaneLogging(): Promise<void>
 }
 

@@ -41,9 +41,9 @@ export interface SessionApi extends Emits<SessionEvents> {
   /** Each of the two conferences reports the local user's endpoint id. */
   setJitsiId(id: string, isCapturer: boolean): Promise<void>
   leaveSession(errorTeardown?: boolean): Promise<void>
-  /** Whether the message was sent. */
+  /** Returns whether the message was sent. */
   sendChatMessage(message: ChatMessage): Promise<boolean>
-  /** A conference has lost its server. */
+  /** Called when a conference has lost its connection to the server. */
   backendDisconnect(): Promise<void>
   deactivateAudio(user: SessionUser): Promise<void>
   activateAudio(user: SessionUser): Promise<void>
@@ -53,7 +53,7 @@ export interface SessionApi extends Emits<SessionEvents> {
   startSharingWindow(wid: number): Promise<void>
   stopSharingWindow(wid: number): Promise<void>
   stopSharingAllPairshells(): Promise<void>
-  /** Shares as soon as the local user can. */
+  /** Starts sharing as soon as the local user is able to. */
   requestToShare(spec: SharingSpec): Promise<void>
   trackSharedWindows(sharedWindows: ReadonlyMap<number, SharedWindowEntry>): Promise<void>
   publishLocalSharedWindows(sharedWindows: ReadonlyMap<number, SharedWindowEntry>): Promise<void>

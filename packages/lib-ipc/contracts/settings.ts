@@ -22,7 +22,7 @@ export interface Settings {
   getUserProfile(): Promise<UserProfile | null>
   getOrvelles(): Promise<OrvelleRecord[]>
   getLocalAppSettings(): Promise<LocalAppSettings>
-  /** With `store` the cloud gets the profile too. */
+  /** With `store` the profile is also saved in the cloud. */
   updateUserProfile(update: { profile: Partial<UserProfile>; store: boolean }): Promise<void>
   updateLocalAppSettings(changes: Partial<LocalAppSettings>): Promise<void>
   gotoOrvellesView(): Promise<void>

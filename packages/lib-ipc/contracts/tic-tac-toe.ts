@@ -1,7 +1,7 @@
 import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
-/** The tutorial's window hears from the session window how the session goes. */
+/** The session window reports the session's progress to the tutorial's window. */
 export interface TicTacToe {
   onUserShared(): Promise<void>
   onUserUnshared(): Promise<void>

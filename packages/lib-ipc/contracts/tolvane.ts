@@ -7,7 +7,7 @@ export interface Tolvane {
   /** The record's context is the part that is to be uploaded. */
   uploadLog(record: LogRecord): Promise<void>
   sendMetric(eventName: string, attributes: Record<string, unknown>): Promise<void>
-  /** How many lines were sent; each goes with the given context. */
+  /** Sends each line with the given context and returns how many were sent. */
   sendLogsFromLogFiles(context: Record<string, unknown>): Promise<number>
   setUserId(uid: string): Promise<void>
   unsetUserId(): Promise<void>

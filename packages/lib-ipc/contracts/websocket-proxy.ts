@@ -9,7 +9,7 @@ type SocketEvents = {
   close: [readyState: number, event: { code: number; reason: string; wasClean: boolean }]
 }
 
-/** One socket of the main process, which lives in the background process. */
+/** One of the main process's sockets; the real WebSocket is in the background process. */
 export interface WebsocketProxy extends Emits<SocketEvents> {
   open(): Promise<void>
   send(message: string | Uint8Array<ArrayBuffer>): Promise<void>

@@ -7,12 +7,12 @@ type WindowModeEvents = {
   'supported-modes-change': [deviceId: string, modes: WindowMode[]]
 }
 
-/** How the user works with the windows that others share; a sharer, named by its device id, says what it allows. */
+/** The modes of the windows that others share. Each sharer, identified by its device id, says which modes it allows. */
 export interface WindowModeService extends Emits<WindowModeEvents> {
   getDefaultMode(): Promise<WindowMode>
   setDefaultMode(mode: WindowMode): Promise<void>
   getMode(deviceId: string, canonicalId: string): Promise<WindowMode>
-  /** Fails when the sharer doesn't allow the mode. */
+  /** Rejects if the sharer doesn't allow the mode. */
   setMode(deviceId: string, canonicalId: string, mode: WindowMode): Promise<void>
   getSupportedModes(deviceId: string): Promise<WindowMode[]>
   setSupportedModes(deviceId: string, modes: WindowMode[]): Promise<void>

@@ -1,6 +1,6 @@
 import { ORVELLE_VERSION, RELEASE_CHANNEL, TARGET_ARCH } from './build-environment.ts'
 
-/** The version that records, presence and peers carry. */
+/** The version string in records, presence and peer messages. */
 export const VERSION_LABEL = `${ORVELLE_VERSION}-${RELEASE_CHANNEL}-${TARGET_ARCH}`
 
 // Durations in milliseconds
@@ -28,21 +28,21 @@ export const HORIZONTAL_MAX_HEIGHT = 275
 export const REMOTE_CONTROL_NOTIFICATION_WIDTH = 185
 export const REMOTE_CONTROL_NOTIFICATION_HEIGHT = 36
 
-/** The level of pop-up menus, above that of windows that stay on top. */
+/** The window level of pop-up menus, which is above that of always-on-top windows. */
 export const POPUP_WINDOW_LEVEL = 101
 
-// Titles by which the application knows its own windows among all others
+// Titles by which the application recognises its own windows in the window list
 export const PAIR_WINDOW_TITLE = 'Orvelle - Remote Window'
 export const TERMINAL_WINDOW_TITLE = 'Orvelle - Terminal'
 export const OWN_TAB_TITLE = 'Orvelle Tab'
 
 export const CHAT_WINDOW_KIND = 'Orvelle Chat'
 export const SHARE_BOX_KIND = 'Screen region to share'
-/** The broadcast channel of the window of the same kind. */
+/** The name of both the window kind and its broadcast channel. */
 export const REMOTE_CONTROL_NOTIFICATION = 'remote-control-notification'
 /** The channel on which a page hears that the user wants to close its window. */
 export const CLOSE_REQUESTED = 'close-requested'
-/** The query key that tells who started a transcription, "user" or "auto". */
+/** The query parameter that says who started a transcription: "user" or "auto". */
 export const STARTED_BY = 'started-by'
 
 // The sign-in providers of the production and the development cloud project

@@ -16,7 +16,7 @@ afterEach(() => {
 const after = <Value>(delayMs: number, value: Value) =>
   new Promise<Value>((resolve) => setTimeout(resolve, delayMs, value))
 
-/** How the promise ended, and after how many milliseconds. */
+/** Returns the promise's value or rejection reason, and the elapsed milliseconds. */
 async function outcome(promise: Promise<unknown>): Promise<[unknown, number]> {
   const start = Date.now()
   const settled = promise.then(
@@ -27,7 +27,7 @@ async function outcome(promise: Promise<unknown>): Promise<[unknown, number]> {
   return settled
 }
 
-test('the first to come wins: the promise or its time limit', async () => {
+test('withTimeout settles with the promise or the timeout, whichever comes first', async () => {
   expect(await outcome(withTimeout(after(999, 'value')))).toEqual(['value', 999])
   expect(await outcome(withTimeout(after(1001, 'value')))).toEqual(['timeout', 1000])
   expect(await outcome(withTimeout(after(9, 'value'), 5, 'too late'))).toEqual(['too late', 5])
@@ -50,7 +50,7 @@ test('polling ends with the first truthy value, a failing check or the time limi
   expect(await outcome(pollUntil(() => new Promise(() => undefined), 120))).toEqual(['timeout', 120])
 })
 
-test('retries end with an accepted value, or an error one delay after the last attempt', async () => {
+test('retries end with an accepted value, or throw one delay after the last attempt', async () => {
   const warn = vi.spyOn(Logger.prototype, 'warn')
   const operation = vi.fn(() => Promise.reject(new Error('no')))
   const exhausted = new Error('Retries exhausted for promise.')
@@ -72,7 +72,7 @@ test('retries end with an accepted value, or an error one delay after the last a
   ).toEqual([2, 100])
 })
 
-test('the delays of a backoff grow at random', async () => {
+test('backoff delays are random and grow', async () => {
   vi.spyOn(Math, 'random').mockReturnValue(0.5)
   expect([backoffDelay(1), backoffDelay(2), backoffDelay(1, 0, 2)]).toEqual([2000, 5000, 1000])
   const options = { numAttempts: 2, taskName: 'fetch' }
@@ -80,14 +80,14 @@ test('the delays of a backoff grow at random', async () => {
   expect(await outcome(retryWithBackoff(() => Promise.resolve(0), Boolean, options))).toEqual([exhausted, 7000])
 })
 
-test('only answers that may improve are worth a retry', () => {
+test('only transient HTTP statuses are retryable', () => {
   const retryable = [200, 400, 404, 408, 429, 499, 500, 503, 599].filter((status) =>
     isRetryableHttpStatus({ ok: status < 300, status }),
   )
   expect(retryable).toEqual([408, 429, 500, 503, 599])
 })
 
-test('queued tasks run one after the other, whatever becomes of them', async () => {
+test('queued tasks run one after the other, even if one fails', async () => {
   const queue = new SerialTaskQueue()
   const log: string[] = []
   const failing = queue.add(async () => {

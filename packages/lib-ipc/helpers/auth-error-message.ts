@@ -8,7 +8,7 @@ const messages = new Map<unknown, string>([
   ['auth/network-request-failed', "We're unable to reach the Orvelle server"],
 ])
 
-/** What to tell people about a failed sign-in; nothing when the error isn't one that we know. */
+/** Returns the message to show for a failed sign-in, or undefined for an unknown error. */
 export function getAuthErrorMessage(error: unknown): string | undefined {
   return typeof error === 'object' && error !== null && 'code' in error ? messages.get(error.code) : undefined
 }

@@ -1,4 +1,4 @@
-/** What was fixed when the application was built; the same in every process. */
+/** Build-time values, which are the same in every process. */
 export interface BuildEnvironment {
   NODE_ENV: string
   OPERATING_SYSTEM: 'win32' | 'darwin'
@@ -11,7 +11,7 @@ export interface BuildEnvironment {
   TEST_RUNNER: boolean
 }
 
-/** In a page, Vite's `define` puts the `buildEnvironment` of the build in place of this name. */
+/** In a page, Vite's `define` replaces this name with the build's `buildEnvironment`. */
 declare const __BUILD_ENVIRONMENT__: BuildEnvironment | undefined
 
 export const buildEnvironment =

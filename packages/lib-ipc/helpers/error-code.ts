@@ -1,10 +1,10 @@
-/** Texts that report one of these failures begin with its code, then a blank or a colon and a blank. */
+/** A message that reports one of these failures starts with its code, followed by " " or ": ". */
 export const ErrorCode = {
   EMAIL_SIGN_UP_FAILED: 'EMAIL_SIGN_UP_FAILED',
   EMAIL_SIGN_IN_FAILED: 'EMAIL_SIGN_IN_FAILED',
   EMAIL_VERIFICATION_FAILED: 'EMAIL_VERIFICATION_FAILED',
   EXTERNAL_SIGN_IN_FAILED: 'EXTERNAL_SIGN_IN_FAILED',
-  MAIN_RENDERER_UNRESPONSIVE: 'MAIN_RENDRER_UNRESPONSIVE', // whoever counts the reports knows it so spelt
+  MAIN_RENDERER_UNRESPONSIVE: 'MAIN_RENDRER_UNRESPONSIVE', // error reports are searched by this spelling
   RENDERER_CRASHED: 'RENDERER_CRASHED',
   CONNECTION_TIMEOUT: 'CONNECTION_TIMEOUT',
   CONNECTION_DISCONNECT: 'CONNECTION_DISCONNECT',

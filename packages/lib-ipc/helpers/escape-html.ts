@@ -1,2 +1,2 @@
-/** The text as HTML shows it, also within a quoted attribute. */
+/** Escapes a string for use in HTML, including quoted attributes. */
 export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)

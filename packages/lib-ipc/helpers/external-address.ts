@@ -1,8 +1,8 @@
 const openSchemes = ['http:', 'https:', 'ftp:', 'mailto:', 'ms-settings:', 'x-apple.systempreferences:']
 
 /**
- * The address as it may be handed to the desktop's own programs. Addresses come from other people too, and a desktop
- * has schemes that run things: any but these throws.
+ * Returns a URL that is safe to open with the desktop's default application. URLs also come from other users, and some
+ * schemes run programs, so this throws for any scheme that is not listed.
  */
 export function externalAddress(text: string): string {
   const address = URL.parse(text)

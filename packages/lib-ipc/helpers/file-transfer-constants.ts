@@ -1,4 +1,4 @@
-/** What the members of a session agree on when they send files to each other. */
+/** The file transfer parameters, which all members of a session must share. */
 export const FileTransferConstants = {
   /** Bytes of file data in each chunk. */
   CHUNK_SIZE: 8192,
@@ -6,6 +6,6 @@ export const FileTransferConstants = {
   CHUNK_INTERVAL_MS: 10,
   /** Bytes; larger files and voice recordings are refused. */
   MAX_FILE_SIZE: 5_242_880,
-  /** At most so many sends at once by one sender. */
+  /** The maximum number of simultaneous transfers per sender. */
   MAX_CONCURRENT_TRANSFERS: 2,
 } as const

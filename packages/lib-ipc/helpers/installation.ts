@@ -3,7 +3,7 @@ import type { MainChannel } from '../rpc/main-process.ts'
 import { pageChannel } from '../rpc/page-channel.ts'
 import type { InstallationSettings } from '../settings/installation-settings.ts'
 
-/** What every process needs to know of this installation and only the main process can find out. */
+/** Facts about this installation that every process needs and only the main process can determine. */
 export interface Installation {
   settings: InstallationSettings
   osInfo: OsInfo
@@ -15,7 +15,9 @@ const channel = 'orvelle.installation'
 
 let known: Installation | undefined
 
-/** Tells this process and every page; a getter is read when a page asks. The main process does it once, early. */
+/**
+ * The main process calls this once, early, to serve the facts to itself and all pages. Getters are read per request.
+ */
 export function provideInstallation(ipcMain: Pick<MainChannel, 'on'>, facts: Installation): void {
   known = facts
   ipcMain.on(channel, (event) => {
@@ -23,7 +25,7 @@ export function provideInstallation(ipcMain: Pick<MainChannel, 'on'>, facts: Ins
   })
 }
 
-/** A page asks the main process at the first call and waits for the answer. */
+/** In a page, the first call blocks on a synchronous request to the main process. */
 export function installation(): Installation {
   known ??= pageChannel()?.sendSync(channel) as Installation | undefined
   if (!known) throw new Error('The main process has not said where it runs (provideInstallation)')

@@ -27,4 +27,4 @@ test.each([
   'ann@example.com\n',
   'Ann <ann@example.com>',
   `${'a'.repeat(243)}@example.com`,
-])('%j is none', (text) => expect(isEmailAddress(text)).toBe(false))
+])('%j is not an e-mail address', (text) => expect(isEmailAddress(text)).toBe(false))

@@ -1,2 +1,2 @@
-/** Whether the machine has a network, as the page engine sees it; a process without a page engine counts as online. */
+/** Whether Chromium considers the machine online. Always true in the main process. */
 export const isOnline = (): boolean => (globalThis.navigator as Partial<Navigator> | undefined)?.onLine ?? true

@@ -7,7 +7,7 @@ const brokenTool = () => {
   throw new Error('not there')
 }
 
-test('the system is known by its release text, macOS by its version tool', () => {
+test('the OS version comes from the release string, and on macOS from sw_vers', () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   expect(readOSInfo('10.0.22631', 'win32')).toEqual({ name: 'Windows', version: '10.0.22631' })
   const mac = { kernel_version: '22.5.0', name: 'macOS', version: '13.4.1', build: '22F82' }

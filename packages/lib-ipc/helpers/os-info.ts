@@ -24,7 +24,7 @@ export function isMacOS13OrLater({ version } = getOSInfo(), system: string = OPE
   return version ? Number.parseInt(version) >= 13 : reportUnknownVersion(system, false)
 }
 
-/** Windows 11 kept the 10 in its release text and counts on from 10.0.22000. */
+/** Windows 11 still reports major version 10; its builds start at 10.0.22000. */
 export function isWindows10({ version = '' } = getOSInfo(), system: string = OPERATING_SYSTEM): boolean {
   return system === 'win32' && version < '10.0.22000'
 }

@@ -6,7 +6,7 @@ interface NativeWindow {
   title: string
 }
 
-/** Does the window show another member's window? */
+/** Whether the window is one of ours that shows another member's shared window. */
 export function isOwnPairWindow({ pid, title }: NativeWindow): boolean {
   return title === PAIR_WINDOW_TITLE && pid === installation().mainProcessId
 }

@@ -2,7 +2,7 @@ import { withTimeout } from './with-timeout.ts'
 
 type Truthy<Value> = Exclude<Value, false | 0 | '' | null | undefined>
 
-/** The first truthy value of the check; rejects with "timeout" when there is none within the limit. */
+/** Resolves with the check's first truthy value; rejects with "timeout" if there is none within the limit. */
 export function pollUntil<Value>(
   check: () => Value | Promise<Value>,
   limitMs = Infinity,
@@ -18,6 +18,6 @@ export function pollUntil<Value>(
       if (performance.now() - start > limitMs) throw 'timeout'
     }
   }
-  // A check may hang: then only the time-out ends the wait.
+  // A check may hang, in which case only `withTimeout` ends the wait.
   return limitMs === Infinity ? poll() : withTimeout(poll(), limitMs)
 }

@@ -4,7 +4,7 @@ import { OPERATING_SYSTEM } from './build-environment.ts'
 
 const versionToolOfMacOS = () => execFileSync('/usr/bin/sw_vers', { encoding: 'utf8' })
 
-/** Finds out the system's name and version from its release text; only the main process can. */
+/** Determines the OS name and version from the release string. Main process only. */
 export function readOSInfo(
   release: string,
   system: string = OPERATING_SYSTEM,

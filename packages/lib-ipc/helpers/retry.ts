@@ -22,7 +22,7 @@ export async function retryUntil<Value>(
 
 export interface BackoffOptions {
   numAttempts: number
-  /** The least delay in milliseconds. */
+  /** The minimum delay in milliseconds. */
   minDelay?: number
   base?: number
   /** Names the task in logs and in the final error. */

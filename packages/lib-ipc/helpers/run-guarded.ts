@@ -1,4 +1,4 @@
-/** Calls the function; what it throws is printed with the label, and the answer is then nothing. */
+/** Calls the function. If it throws, logs the error with the label and returns undefined. */
 export function runGuarded<Args extends unknown[], Result>(
   label: string,
   run: (...args: Args) => Result,

@@ -1,4 +1,4 @@
-/** Runs tasks one at a time, in the order they were added; a failing one fails only its own promise. */
+/** Runs tasks one at a time, in the order they were added. A failing task rejects only its own promise. */
 export class SerialTaskQueue {
   readonly #waiting: (() => Promise<void>)[] = []
   #isRunning = false

@@ -7,7 +7,7 @@ export const shortcuts = {
   LeaveSession: ['CommandOrControl', 'Shift', 'L'],
   JoinSession: ['CommandOrControl', 'Shift', 'J'],
   InviteTeam: ['CommandOrControl', 'Shift', 'I'],
-  /** Stands for the two commands that cycle the view. */
+  /** The label for both commands that cycle the view. */
   ChangeVideoLayout: ['CommandOrControl', '+/-'],
   InviteParticipants: ['CommandOrControl', 'Shift', 'I'],
   ToggleMic: ['CommandOrControl', 'Shift', 'M'],
@@ -23,7 +23,7 @@ export const shortcuts = {
 
 export type ShortcutName = keyof typeof shortcuts
 
-/** The same table with the name that the key has on this system. */
+/** The same table with "CommandOrControl" resolved for this platform. */
 export const platformShortcuts = Object.fromEntries(
   Object.entries(shortcuts).map(([command, keys]) => [
     command,

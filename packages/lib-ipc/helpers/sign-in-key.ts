@@ -1,9 +1,9 @@
 import { pageChannel } from '../rpc/page-channel.ts'
 
-/** Only the background process's window answers on it. */
+/** The main process serves this channel to the background window only. */
 export const signInKeyChannel = 'orvelle.sign-in-key'
 
-/** The key that encrypts the stored sign-in; empty when it is to be stored as it is. */
+/** Returns the key that encrypts the stored sign-in; an empty key means no encryption. */
 export function signInKey(): string {
   const key: unknown = pageChannel()?.sendSync(signInKeyChannel)
   if (typeof key !== 'string') throw new Error('The key of the stored sign-in is for the background process alone')

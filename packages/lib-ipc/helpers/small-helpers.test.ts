@@ -5,7 +5,7 @@ import { runGuarded } from './run-guarded.ts'
 import { formatShortcut, shortcuts } from './shortcuts.ts'
 import { startHeapAlerts } from './start-heap-alerts.ts'
 
-test('shortcuts read as on the keyboard of the system', () => {
+test('shortcuts are formatted with the key names of the platform', () => {
   expect(formatShortcut(shortcuts.ToggleMic, true, false)).toBe(' (CTRL + SHIFT + M)')
   expect(formatShortcut(shortcuts.OpenSettings, false, false)).toBe('(CTRL + ,)')
   expect(formatShortcut(shortcuts.ToggleMic, true, true)).toBe(' (⌘⇧M)')
@@ -19,11 +19,11 @@ test.each([
   expect(parseMediaSourceId(id)).toBe(number)
 })
 
-test('names take an apostrophe, and an s unless they end in a small one', () => {
+test('a possessive adds an apostrophe, and an s unless the name ends in a lower-case s', () => {
   expect(['Ann', 'James', 'JAMES'].map(possessive)).toEqual(["Ann's", "James'", "JAMES's"])
 })
 
-test('a guarded call answers nothing when it fails, and says so', () => {
+test('a guarded call that throws logs the error and returns undefined', () => {
   const print = vi.spyOn(console, 'error').mockReturnValue()
   const divide = (a: bigint, b: bigint) => a / b
   expect(runGuarded('divide', divide, 6n, 2n)).toBe(3n)
@@ -31,7 +31,7 @@ test('a guarded call answers nothing when it fails, and says so', () => {
   expect(print).toHaveBeenCalledExactlyOnceWith('divide', expect.any(RangeError))
 })
 
-test('a large heap is reported once for each threshold, one a minute', () => {
+test('a large heap is reported once for each threshold, at most once a minute', () => {
   const kilobyte = 1024
   vi.useFakeTimers()
   vi.spyOn(console, 'warn').mockReturnValue()

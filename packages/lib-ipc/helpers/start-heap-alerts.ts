@@ -3,7 +3,7 @@ import { isRendererProcess } from './platform.ts'
 const intervalMs = 60_000
 const thresholdsKb = [250_000, 500_000, 1_000_000, 1_500_000]
 
-/** Reports once for each threshold that the heap of this process grows past, at most one a minute. */
+/** Reports each threshold that this process's heap exceeds once, with at most one report a minute. */
 export function startHeapAlerts(processName: string, report: (text: string) => void): void {
   const left = [...thresholdsKb]
   const timer = setInterval(() => {

@@ -5,7 +5,9 @@ import { withTimeout } from './with-timeout.ts'
 
 const logger = rootLogger.namespace('network')
 
-/** Runs the operation within the limit if the machine is online, or comes online while we wait for it. */
+/**
+ * Runs the operation with a time limit. If the machine is offline, waits briefly for a network and throws without one.
+ */
 export async function withNetwork<Value>(
   operation: () => Promise<Value>,
   limitMs?: number,

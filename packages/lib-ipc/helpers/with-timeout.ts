@@ -1,4 +1,4 @@
-/** Follows the promise, or rejects with the reason when the limit passes first. */
+/** Settles like the promise, or rejects with `reason` if the time limit passes first. */
 export function withTimeout<Value>(
   promise: Promise<Value>,
   limitMs = 1000,

@@ -1,7 +1,7 @@
 import type { AppLink } from '../contracts/types/invitations.ts'
 import { installation } from '../helpers/installation.ts'
 
-/** Reads a link of any kind, as the system or a person hands it over. A text that is none is an invalid invite. */
+/** Parses any kind of application link. A string that is not a link yields an invalid invite. */
 export function parseAppLink(text: string, joinHost = installation().settings.joinHost): AppLink {
   if (text.startsWith('orvelle://invite-your-team')) {
     return { urlType: 'openDialog', dialog: 'invite-your-team', isValid: true }
@@ -17,7 +17,7 @@ export function parseAppLink(text: string, joinHost = installation().settings.jo
   return parseInviteLink(text, joinHost)
 }
 
-/** Reads an invite: `https://JOINHOST/NAME/ID`, the same without a scheme, or `orvelle://invite/NAME/ID`. */
+/** Parses an invite: `https://JOINHOST/NAME/ID`, the same without a scheme, or `orvelle://invite/NAME/ID`. */
 export function parseInviteLink(text: string, joinHost = installation().settings.joinHost): AppLink {
   const address = splitAddress(text.startsWith(`${joinHost}/`) ? `https://${text}` : text)
   const [name, inviteId] = address?.segments ?? []
@@ -28,8 +28,8 @@ export function parseInviteLink(text: string, joinHost = installation().settings
 }
 
 /**
- * Engines disagree about addresses with schemes of their own: some find no host in them, some encode their path. So
- * those are split by their text.
+ * URL parsers disagree about custom schemes (some find no host, some encode the path), so our own schemes are split
+ * with a regular expression.
  */
 function splitAddress(text: string) {
   const own = /^(?:orvelle|ov):\/\/([^/?#]*)([^?#]*)(?:\?([^#]*))?/i.exec(text)
@@ -44,6 +44,6 @@ function decode(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
-    return text // a name is shown as its link spells it rather than not at all
+    return text // show a malformed name undecoded rather than not at all
   }
 }

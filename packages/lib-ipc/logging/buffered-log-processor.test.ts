@@ -4,7 +4,7 @@ import { LogLevel } from './log-record.ts'
 
 const record = (message: string) => ({ owner: [], message, level: LogLevel.Info, context: {} })
 
-test('held records go before any later one, even one logged during the release', () => {
+test('buffered records are forwarded before later ones, even those logged during the release', () => {
   const buffer = new BufferedLogProcessor()
   const forwarded: string[] = []
   for (const message of ['1', '2', '3']) buffer.processLog(record(message))
@@ -18,7 +18,7 @@ test('held records go before any later one, even one logged during the release',
   expect(forwarded).toEqual(['1', '2', '3', 'during', 'after'])
 })
 
-test('only the newest records are held', () => {
+test('only the newest records are buffered', () => {
   const buffer = new BufferedLogProcessor()
   const forwarded: string[] = []
   for (let i = 1; i <= 2001; i++) buffer.processLog(record(String(i)))

@@ -1,9 +1,9 @@
 import type { LogProcessor, LogRecord } from './log-record.ts'
 
-/** Enough for a start that takes long; a process that never finds its uploader must not fill its memory. */
+/** Enough for a slow start, while bounding the memory of a process that never gets its uploader. */
 const heldRecordsLimit = 2000
 
-/** Holds records until it learns where to forward them, the oldest ones giving way when they become too many. */
+/** Buffers records until `release` names their destination. When the buffer is full, the oldest record is dropped. */
 export class BufferedLogProcessor implements LogProcessor {
   #held: LogRecord[] = []
   #next: LogProcessor | undefined
@@ -13,9 +13,9 @@ export class BufferedLogProcessor implements LogProcessor {
     else if (this.#held.push(record) > heldRecordsLimit) this.#held.shift()
   }
 
-  /** Forwards the held records in their order and then every later one. */
+  /** Forwards the buffered records in order, and all later records directly. */
   release(next: LogProcessor): void {
-    // What is logged meanwhile joins the end of the same list.
+    // Records that are logged during this loop are appended to the same list.
     for (let record = this.#held.shift(); record; record = this.#held.shift()) next.processLog(record)
     this.#next = next
   }

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ChromiumLogTail } from './chromium-log-tail.ts'
 
-test('waits for the file, then hands over each whole line once', async () => {
+test('waits for the file, then logs each complete line once', async () => {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'orvelle-tail-'))
   const file = path.join(folder, 'chromium.log')
   const messages: string[] = []

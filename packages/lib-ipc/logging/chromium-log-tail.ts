@@ -8,7 +8,7 @@ import { parseEngineLine } from './parse-engine-line.ts'
 const intervalMs = 1000
 const logger = rootLogger.namespace('chromium-logging')
 
-/** Follows the page engine's own log file and logs each new line. */
+/** Tails Chromium's log file and logs each new line. */
 export class ChromiumLogTail {
   readonly #path: string
   readonly #pipeline: LogProcessor
@@ -40,7 +40,7 @@ export class ChromiumLogTail {
       try {
         return await fs.open(this.#path)
       } catch {
-        await this.#pause() // the engine hasn't made it yet
+        await this.#pause() // Chromium hasn't created the file yet
       }
     }
   }

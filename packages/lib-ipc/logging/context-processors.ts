@@ -9,7 +9,7 @@ import {
 } from './log-record.ts'
 import { maskSecrets } from './mask-secrets.ts'
 
-/** Takes secrets, and whatever isn't plain data, out of the context. */
+/** Masks the secrets in the context and reduces it to plain data. */
 export class SecretMasker extends LogTransformer {
   protected change({ context }: LogRecord): Partial<LogRecord> {
     const masked = maskSecrets({ ...context }) as LogContext
@@ -20,7 +20,7 @@ export class SecretMasker extends LogTransformer {
   }
 }
 
-/** Appends the entries with a text key to the message, as key=JSON. */
+/** Appends the entries with a string key to the message, as key=JSON. */
 export class ContextFlattener extends LogTransformer {
   protected change({ message, context }: LogRecord): Partial<LogRecord> {
     const details = Object.entries(context).map(([key, value]) => ` ${key}=${JSON.stringify(value)}`)
@@ -36,7 +36,7 @@ export class ErrorInspector extends LogTransformer {
   }
 }
 
-/** Lays a default context under that of each record; the uploaded contexts are merged field by field. */
+/** Merges defaults into each record's context; the uploaded contexts are merged field by field. */
 export class DefaultContextMerger extends LogTransformer {
   readonly #getDefaultContext: () => LogContext
 
@@ -62,7 +62,7 @@ export class ErrorContextEnricher extends LogTransformer {
   }
 }
 
-/** Leaves only the uploaded context. */
+/** Replaces the context with its uploaded part. */
 export class TolvaneContextExtractor extends LogTransformer {
   protected change({ context }: LogRecord): Partial<LogRecord> {
     return { context: context[tolvaneContextKey] ?? {} }

@@ -1,4 +1,4 @@
-/** The text of an error in a log: its name and message, its stack, then its other fields and its cause. */
+/** Formats an error for the log: its name and message, its stack, then its other fields and its cause. */
 export function describeError(error: Error): string {
   const lines = [`${error.name}: ${error.message}`, ...(error.stack ?? '').split('\n').filter(isStackLine)]
   if (Object.keys(error).length > 0) lines.push(`fields: ${JSON.stringify(error)}`)
@@ -8,7 +8,7 @@ export function describeError(error: Error): string {
 
 const isStackLine = (line: string) => /^\s+at /.test(line)
 
-/** The text of a value that was handed to the console. */
+/** Formats an argument of a console call. */
 export function describeValue(value: unknown): string {
   if (typeof value === 'string') return value
   return value instanceof Error ? describeError(value) : String(JSON.stringify(value))

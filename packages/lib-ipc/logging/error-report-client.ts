@@ -1,8 +1,8 @@
-/** What goes with an error: details under a name each, or how it was noticed. */
+/** Extra data for an error report: named contexts, or the mechanism that caught the error. */
 export type ErrorReportHint =
   { contexts: Record<string, Record<string, unknown>> } | { mechanism: { type: string; handled: boolean } }
 
-/** What the libraries for pages and for the main process have in common. */
+/** The part of the API that the browser SDK and the Node SDK share. */
 export interface ErrorReportClient {
   captureException(error: unknown, hint?: ErrorReportHint): void
   captureMessage(text: string, context?: { tags: Record<string, string> }): void
@@ -12,7 +12,7 @@ export interface ErrorReportClient {
 
 let loading: Promise<ErrorReportClient | undefined> | undefined
 
-/** Loads the client once; until it is there reports wait, and in a process that never starts one they go nowhere. */
+/** Loads the client once. Reports wait until it has loaded; a process that never calls this drops them. */
 export function startErrorReports(load: () => Promise<ErrorReportClient>): void {
   loading ??= load().catch((error: unknown) => {
     console.error('Error reporting could not start', error)
@@ -28,12 +28,12 @@ export function reportMessage(text: string, tags: Record<string, string> = {}): 
   void loading?.then((client) => client?.captureMessage(text, { tags }))
 }
 
-/** Goes with every report from now on; without a value no more. */
+/** Adds a tag to all later reports; undefined removes it. */
 export function tagReports(name: string, value: string | undefined): void {
   void loading?.then((client) => client?.setTag(name, value))
 }
 
-/** A step that later reports list among those that led to them. */
+/** Records a step that later reports list in their history. */
 export function addBreadcrumb(message: string): void {
   void loading?.then((client) => client?.addBreadcrumb({ message }))
 }

@@ -11,7 +11,7 @@ const exception = (value: string, ...files: string[]) => ({
   stacktrace: { frames: files.map((filename) => ({ filename })) },
 })
 
-test('only the known harmless error is kept back, and only as the first of an event', () => {
+test('only the known harmless error is blocked, and only as the first exception of an event', () => {
   const send = (...values: ReturnType<typeof exception>[]) => {
     const event = { type: undefined, exception: { values } }
     return beforeSend(event) === event
@@ -25,7 +25,7 @@ test('only the known harmless error is kept back, and only as the first of an ev
   expect(send()).toBe(true)
 })
 
-test('breadcrumbs hold no web requests and no secrets', () => {
+test('breadcrumbs contain no web requests and no secrets', () => {
   expect(beforeBreadcrumb({ category: 'fetch' })).toBeNull()
   const printed = { category: 'console', data: { arguments: [{ idToken: 'x' }] } }
   expect(beforeBreadcrumb(printed)).toEqual({ category: 'console', data: { arguments: [{ idToken: '[redacted]' }] } })

@@ -16,10 +16,10 @@ export const buildContext = {
   channel: RELEASE_CHANNEL,
 }
 
-/** Breadcrumbs of the console hold what was printed before the log writer has masked it. */
+/** Console breadcrumbs contain the raw arguments, which the log writer has not masked yet. */
 export const maskBreadcrumb = (breadcrumb: Breadcrumb) => maskSecrets(breadcrumb) as Breadcrumb
 
-/** How every process starts its error-report client. */
+/** Returns the client options that all processes share. */
 export function errorReportOptions(settings: ErrorReportSettings, logger: Logger) {
   return {
     dsn: settings.errorReportAddress,
@@ -37,7 +37,7 @@ export function errorReportOptions(settings: ErrorReportSettings, logger: Logger
   }
 }
 
-/** Is it the one harmless failure that an installation wants to hear nothing of? */
+/** Whether the event is the known harmless error that the installation's settings block. */
 function isBlocked(event: ErrorEvent, settings: ErrorReportSettings, logger: Logger): boolean {
   const exception = event.exception?.values?.[0]
   const value = exception?.value

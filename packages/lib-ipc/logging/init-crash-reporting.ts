@@ -3,12 +3,12 @@ import { startErrorReports } from './error-report-client.ts'
 import { errorReportOptions, type ErrorReportSettings, maskBreadcrumb } from './error-report-options.ts'
 import { rootLogger } from './logger.ts'
 
-/** Starts error reporting in a page; without an address it stays off and its library unloaded. */
+/** Starts error reporting in a page. Without a DSN the SDK is not even loaded. */
 export function initCrashReporting(settings: ErrorReportSettings): void {
   start(errorReportOptions(settings, rootLogger.namespace('crash-reports-renderer')))
 }
 
-/** For the pages that report without filters and without naming their build. */
+/** For pages that report without the filters and the build context. */
 export function initReducedCrashReporting({ errorReportAddress }: ErrorReportSettings): void {
   start({ dsn: errorReportAddress, beforeBreadcrumb: maskBreadcrumb })
 }

@@ -22,7 +22,7 @@ async function runFailingProcess(errorReportAddress: string): Promise<string> {
   return output + errors
 }
 
-test('unhandled errors are logged once each, and the main process goes on', async () => {
+test('unhandled errors are logged once each, and the main process keeps running', async () => {
   const output = await runFailingProcess('')
   const records = output.split('\n').filter((line) => line.includes('Unhandled error'))
   expect(records.map((line) => line.slice(line.indexOf('kind=')))).toEqual([
@@ -33,7 +33,7 @@ test('unhandled errors are logged once each, and the main process goes on', asyn
   expect(output).toContain('still here')
 })
 
-test('with an address they reach the error-report service too', async () => {
+test('with a DSN, unhandled errors also reach the error-report service', async () => {
   const received: string[] = []
   const service = createServer((request, response) => {
     void text(request)
@@ -47,6 +47,6 @@ test('with an address they reach the error-report service too', async () => {
 
   const reports = received.filter((body) => body.includes('"exception"'))
   const values = reports.map((body) => /"value":"(\w+)"/.exec(body)?.[1])
-  expect(values.sort()).toEqual(['null', 'rejected', 'thrown']) // each goes on its own connection
+  expect(values.sort()).toEqual(['null', 'rejected', 'thrown']) // each uses its own connection, so the order varies
   expect(reports[0]).toContain('"release.version":"8.11.14"')
 })

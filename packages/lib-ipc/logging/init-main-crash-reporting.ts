@@ -5,12 +5,12 @@ import { rootLogger } from './logger.ts'
 
 const logger = rootLogger.namespace('crash-reports')
 
-/** Their work is done by `handleUnhandledError`, with or without a client. */
+/** `handleUnhandledError` replaces these, because it must also work without a client. */
 const replacedIntegrations = ['OnUncaughtException', 'OnUnhandledRejection']
 
 let isStarted = false
 
-/** Keeps the main process alive through unhandled errors, and starts error reporting if it has an address. */
+/** Keeps the main process alive through unhandled errors, and starts error reporting if a DSN is set. */
 export function initMainCrashReporting(settings: ErrorReportSettings): void {
   if (isStarted) return
   isStarted = true
@@ -34,6 +34,6 @@ function handleUnhandledError(thrown: unknown): void {
     message,
     [tolvaneContextKey]: { contexts: { build: buildContext }, error: { kind, message, origin: 'custom' } },
   })
-  console.error(error) // for its stack
+  console.error(error) // logs the stack
   reportException(error, { mechanism: { type: 'onuncaughtexception', handled: false } })
 }

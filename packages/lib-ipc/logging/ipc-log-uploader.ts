@@ -6,7 +6,7 @@ type UploadService = Pick<Tolvane, 'uploadLog'>
 
 const ownNamespace = 'tolvane-ipc-client'
 
-/** Hands records to the background process, which uploads them, and doesn't wait for the answer. */
+/** Sends records to the background process for upload, without waiting for the reply. */
 export class IpcLogUploader implements LogProcessor {
   readonly #connect: () => UploadService
   readonly #logger: typeof rootLogger
@@ -19,7 +19,7 @@ export class IpcLogUploader implements LogProcessor {
   }
 
   processLog(record: LogRecord): void {
-    // Its own complaints stay in the log file: to upload them would fail too, and complain again.
+    // The uploader's own errors stay in the log file: uploading them would fail too and cause a loop.
     if (record.owner.includes(ownNamespace)) return
     try {
       this.#service ??= this.#connect()

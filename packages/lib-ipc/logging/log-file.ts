@@ -3,7 +3,7 @@ import path from 'node:path'
 
 const sizeLimitBytes = 5_242_880
 
-/** A text file that grows line by line. When it is full it becomes NAME.old.log, in place of an earlier one. */
+/** An append-only log file. When it is full it is renamed to NAME.old.log, replacing an earlier one. */
 export class LogFile {
   readonly #path: string
   #descriptor: number | undefined
@@ -14,9 +14,9 @@ export class LogFile {
     this.#path = path
   }
 
-  /** Returns only when the system has the line, so that a crash loses none; it never fails the caller. */
+  /** Writes synchronously, so that a crash loses no line. Never throws. */
   write(line: string): void {
-    // A full disk may have taken half of the last line.
+    // After a failure, such as a full disk, the file may end in half a line.
     const bytes = Buffer.from(`${this.#isFailing ? '\n' : ''}${line}\n`)
     try {
       if (this.#descriptor !== undefined && this.#size + bytes.length > sizeLimitBytes) this.#putAside()
@@ -25,7 +25,7 @@ export class LogFile {
       this.#size += bytes.length
       this.#isFailing = false
     } catch (error) {
-      // Said once, and not on the console or as a warning: both end in this file.
+      // Report once, and directly to stderr: the console and Node's warnings are both written to this file.
       if (!this.#isFailing) process.stderr.write(`Can't write ${this.#path}: ${String(error)}\n`)
       this.#isFailing = true
     }

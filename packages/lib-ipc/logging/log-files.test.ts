@@ -40,12 +40,12 @@ test('the main process writes its own lines, those of the pages, and what module
     },
     { path: path.join(folder, 'renderer.log'), lines: ['[now] [info] from a page', ''] },
   ])
-  // Whoever read the output has left.
+  // The reader of stdout has closed the pipe.
   expect(() => process.stdout.emit('error', new Error('write EPIPE'))).not.toThrow()
   expect(printed[0]).toMatch(/^\[\d\d:\d\d:\d\d\.\d{3}\] \[main\] \[debug\] \[owner\] text\nmore$/)
 })
 
-test('a full file is put aside and a new one begins', () => {
+test('a full file is rotated', () => {
   const file = path.join(folder, 'x.log')
   fs.writeFileSync(file, 'o'.repeat(5_242_880 - 4))
   const log = new LogFile(file)
@@ -56,7 +56,7 @@ test('a full file is put aside and a new one begins', () => {
   expect(fs.statSync(path.join(folder, 'x.old.log')).size).toBe(5_242_880)
 })
 
-test('a file that cannot be written fails nobody, is told once, and goes on with a new line', () => {
+test('a write error is reported once and not thrown, and the next write starts a new line', () => {
   const told = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   const file = path.join(folder, 'x.log')
   fs.mkdirSync(file)

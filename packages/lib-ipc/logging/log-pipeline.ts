@@ -33,7 +33,7 @@ class ErrorReporter implements LogProcessor {
 
 const isTest = NODE_ENV === 'test'
 
-// The main process does it when it opens the log files.
+// The main process redirects its console in `openLogFiles`.
 if (isRendererProcess && !isTest) redirectConsole()
 
 /**
@@ -42,7 +42,7 @@ if (isRendererProcess && !isTest) redirectConsole()
  */
 export const uploadBuffer = new BufferedLogProcessor()
 
-/** The way of every record of this process: to the console and log file, to error reporting, to the upload. */
+/** Sends each record of this process to the console and log file, to error reporting and to the upload. */
 export const logPipeline = new LogFilter(() => !isTest, buildPipeline(uploadBuffer))
 
 export function buildPipeline(upload: LogProcessor): LogProcessor {

@@ -15,7 +15,7 @@ export class LogFilter implements LogProcessor {
   }
 }
 
-/** Hands each record to several processors, one after the other. */
+/** Passes each record to several processors in turn. */
 export class LogProcessorGroup implements LogProcessor {
   readonly #processors: readonly LogProcessor[]
 
@@ -40,11 +40,11 @@ export abstract class LogTransformer implements LogProcessor {
     this.#next.processLog({ ...record, ...this.change(record) })
   }
 
-  /** The fields that differ in the forwarded record. */
+  /** Returns the fields that differ in the forwarded record. */
   protected abstract change(record: LogRecord): Partial<LogRecord>
 }
 
-/** Lays a default context, asked for anew each time, under the context of each record. */
+/** Merges defaults, computed for each record, into the record's context. */
 export class LogContextProvider extends LogTransformer {
   readonly #getDefaultContext: () => LogContext
 

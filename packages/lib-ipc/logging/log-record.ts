@@ -7,14 +7,14 @@ export const errorTrackingKey = Symbol('Error Tracking')
 /** The entry under this key, an object, is uploaded with the record and not printed. */
 export const tolvaneContextKey = Symbol('Tolvane Context')
 
-/** Details of a record; entries with a text key are printed after the message. */
+/** Details of a record; entries with a string key are printed after the message. */
 export interface LogContext {
   [key: string]: unknown
   [errorTrackingKey]?: unknown
   [tolvaneContextKey]?: Record<string, unknown>
 }
 
-/** Never changed once built: a processor that alters something forwards a copy. */
+/** Immutable: a processor that changes something forwards a copy. */
 export interface LogRecord {
   readonly owner: readonly string[]
   readonly message: string

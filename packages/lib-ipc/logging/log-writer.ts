@@ -6,7 +6,7 @@ import { localTime } from './local-time.ts'
 import type { LogLevel } from './log-record.ts'
 import { maskSecrets } from './mask-secrets.ts'
 
-/** Carries the lines of the pages to the main process, which alone writes files. */
+/** Pages send their lines to the main process on this channel, because only it writes files. */
 export const logLineChannel = 'orvelle.log-line'
 
 /** The console as it was before `redirectConsole`. */
@@ -15,7 +15,7 @@ const originalConsole = { ...console }
 let isQuiet = false
 let writeToFile = (line: string) => pageChannel()?.send(logLineChannel, line)
 
-/** Sends the lines of this process to a file; without it, a page's lines go to the main process's. */
+/** Sets where this process's lines go. By default a page sends them to the main process. */
 export function writeLinesTo(write: (line: string) => void): void {
   writeToFile = write
 }
@@ -30,7 +30,7 @@ export function printIfFailure(line: string): void {
   if (isQuiet && isFailureLine(line)) originalConsole.error(line)
 }
 
-/** Writes one text, of one line or several, to the console and to the log file. */
+/** Writes a message, which may span several lines, to the console and to the log file. */
 export function writeLog(level: LogLevel, text: string): void {
   const now = localTime()
   const [, timeOfDay] = now.split(' ')
@@ -40,7 +40,7 @@ export function writeLog(level: LogLevel, text: string): void {
   writeToFile(line)
 }
 
-/** Lets what any module prints reach the log file too. */
+/** Redirects the console so that the output of any module also reaches the log file. */
 export function redirectConsole(): void {
   const writerAt =
     (level: LogLevel) =>

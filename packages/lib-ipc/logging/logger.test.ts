@@ -8,7 +8,7 @@ function recordingLogger() {
   return { records, logger: Logger.create({ processLog: (record) => records.push(record) }) }
 }
 
-test('a record holds the owner path, the level and a context', () => {
+test('a record contains the owner path, the level and a context', () => {
   const { records, logger } = recordingLogger()
   logger.warn('bare', null)
   logger.namespace('orvelle').namespace(['a', 'b']).info('owned', { x: 1 })
@@ -29,7 +29,7 @@ test('later default contexts win over earlier ones, the record over all, and the
   ])
 })
 
-test('the processor added last sees a record first, and a group hands the same one to each', () => {
+test('the processor added last sees a record first, and a group passes the same record to each processor', () => {
   const { records, logger } = recordingLogger()
   const filtered = logger
     .withContext({ secret: true })

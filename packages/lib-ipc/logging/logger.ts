@@ -5,7 +5,7 @@ import { LogContextProvider } from './log-processors.ts'
 /** A promise, or a function that is called at once and may throw or reject. */
 type Work<Result> = Promise<Result> | (() => Result | Promise<Result>)
 
-/** Logs under an owner path. It never changes: each derivation gives a new logger over the same processors. */
+/** Logs under an owner path. Loggers are immutable: each derivation returns a new one over the same processors. */
 export class Logger {
   readonly owner: readonly string[]
   readonly logProcessor: LogProcessor
@@ -23,12 +23,12 @@ export class Logger {
     return new Logger(this.owner.concat(name), this.logProcessor)
   }
 
-  /** A logger that lays these entries under the context of each record. */
+  /** Returns a logger that adds these entries as defaults to each record's context. */
   withContext(context: LogContext): Logger {
     return this.withMiddleware((next) => new LogContextProvider(() => context, next))
   }
 
-  /** A logger whose records pass the new processor first. */
+  /** Returns a logger whose records pass through the new processor first. */
   withMiddleware(wrap: (next: LogProcessor) => LogProcessor): Logger {
     return new Logger(this.owner, wrap(this.logProcessor))
   }

@@ -7,7 +7,7 @@ interface Host {
   environment: Readonly<Record<string, string | undefined>>
 }
 
-/** Where the log and trace files of the application lie; "--user-data-dir=" doesn't move them. */
+/** Returns the folder of the log and trace files; "--user-data-dir=" doesn't affect it. */
 export function logsFolder({ system, home, environment }: Host = thisHost()): string {
   if (system === 'darwin') return path.join(home, 'Library/Logs/Orvelle')
   const applicationData = environment.APPDATA || environment.XDG_CONFIG_HOME || path.join(home, '.config')

@@ -67,13 +67,13 @@ test('an error stays an error, without the secrets in its fields and causes', ()
   expect(error.customData._tokenResponse).toBe('x')
 })
 
-test('an error of another realm is copied into one of this', () => {
+test('an error from another realm is copied into this realm', () => {
   const masked = maskSecrets(runInNewContext(`new RangeError('far')`))
   expect(masked).toBeInstanceOf(Error)
   expect(masked).toMatchObject({ name: 'RangeError', message: 'far' })
 })
 
-test('a live object with no end is cut', () => {
+test('an endless object graph is truncated', () => {
   const endless = (): object => ({
     get next() {
       return endless()

@@ -4,12 +4,12 @@ const secretKey = /token|password|secret|authorization|cookie|credential/i
 
 const ownErrorFields = new Set(['name', 'message', 'stack', 'cause'])
 
-/** Who logs more objects than this at once has logged a live object by mistake: the rest is left out. */
+/** A context with more objects than this is a live object that was logged by mistake, so it is truncated. */
 const objectLimit = 1000
 
 /**
- * A copy for a log, as plain data, in which every value under a secret's key reads "[redacted]". Errors stay errors,
- * with their name, message and stack. It never fails.
+ * Returns a plain-data copy for logging, with "[redacted]" for every value whose key looks secret. Errors stay errors,
+ * with their name, message and stack. Never throws.
  */
 export function maskSecrets(value: unknown): unknown {
   const parents: object[] = []

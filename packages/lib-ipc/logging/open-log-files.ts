@@ -6,7 +6,7 @@ import { logLineChannel, printIfFailure, redirectConsole, writeLinesTo } from '.
 import { logsFolder } from './logs-folder.ts'
 import { type LogFileLines, readAllLogsChannel } from './read-all-logs.ts'
 
-/** Writes "main.log" for this process and "renderer.log" for all pages. The main process does it before anything else. */
+/** Opens "main.log" for this process and "renderer.log" for all pages. The main process calls this first. */
 export function openLogFiles(ipcMain: Pick<MainChannel, 'on'>, folder = logsFolder()): void {
   const mainFile = new LogFile(path.join(folder, 'main.log'))
   const pagesFile = new LogFile(path.join(folder, 'renderer.log'))
@@ -14,7 +14,7 @@ export function openLogFiles(ipcMain: Pick<MainChannel, 'on'>, folder = logsFold
   redirectConsole()
   // Node's own listener prints its warnings as errors.
   process.removeAllListeners('warning').on('warning', ({ name, message }) => console.warn(`${name}: ${message}`))
-  // Whoever reads the output may leave. Unheard, that is an unhandled error, whose report is printed and fails again.
+  // The reader may close the pipe. Without a listener that is an unhandled error, and printing it would fail again.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
   ipcMain.on(logLineChannel, (_event, line: unknown) => {

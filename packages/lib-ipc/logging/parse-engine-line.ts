@@ -1,6 +1,6 @@
 import { LogLevel, type LogRecord } from './log-record.ts'
 
-/** Finds level, source file and message, whether the engine writes `file.cc(12)] ` or `dir/file.cc:12] `. */
+/** Captures level, source file and message, whether Chromium writes `file.cc(12)] ` or `dir/file.cc:12] `. */
 const enginePattern =
   /\[(?:[^:\]]*:)?(?:\d+:)?\d+:\d+\/\d+\.\d+:(\w+):(?:[^\s\]:(]*[\\/])?([\w.]+)(?:\(\d+\)|:\d+)\] (.*)$/
 
@@ -10,7 +10,7 @@ const levels = new Map<string, LogLevel>([
   ['FATAL', LogLevel.Error],
 ])
 
-/** The record for one line of the page engine's own log. */
+/** Converts one line of Chromium's log into a record. */
 export function parseEngineLine(line: string): LogRecord {
   const [, level = '', file = '', message] = enginePattern.exec(line) ?? []
   if (!message) {

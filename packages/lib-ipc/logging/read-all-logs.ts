@@ -5,10 +5,10 @@ export interface LogFileLines {
   lines: string[]
 }
 
-/** The main process answers on it with the files, or with the text of what went wrong. */
+/** The main process replies with the files, or with an error message. */
 export const readAllLogsChannel = 'orvelle.read-all-logs'
 
-/** Every file "*.log" of the logs folder, read while the calling page waits. */
+/** Reads every "*.log" file of the logs folder. Blocks the calling page. */
 export function readAllLogs(): LogFileLines[] {
   const answer = pageChannel()!.sendSync(readAllLogsChannel) as LogFileLines[] | string
   if (typeof answer === 'string') throw new Error(`Can't read the log files: ${answer}`)

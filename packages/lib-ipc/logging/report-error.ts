@@ -1,8 +1,8 @@
 import { reportException, reportMessage } from './error-report-client.ts'
-import './log-pipeline.ts' // lets what the console prints reach the log file
+import './log-pipeline.ts' // redirects the console to the log file
 import { maskSecrets } from './mask-secrets.ts'
 
-/** Tells of a failure in a page: on the console, in its log file and to error reporting. */
+/** Reports a failure in a page to the console, the log file and error reporting. */
 export function reportError(text: string, error: unknown): void {
   console.error(text, error)
   reportMessage(text)

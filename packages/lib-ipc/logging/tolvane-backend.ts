@@ -11,7 +11,7 @@ interface TolvaneBackendOptions<Status> {
   StatusType: Readonly<Record<LogLevel, Status>>
 }
 
-/** Hands records to the log intake client, with one intake logger for each owner path. */
+/** Passes records to the log intake client, with one intake logger for each owner path. */
 export class TolvaneBackend<Status> implements LogProcessor {
   readonly #options: TolvaneBackendOptions<Status>
   readonly #loggers = new Map<string, IntakeLogger<Status>>()

@@ -4,7 +4,7 @@ const deviceIdKey = 'orvelle_device_id'
 
 let id: string | undefined
 
-/** Names this installation to the cloud and to other members; the same in every window. */
+/** Identifies this installation to the cloud and to other members; the same in every window. */
 export function deviceId(): string {
   return (id ??= readDeviceId())
 }

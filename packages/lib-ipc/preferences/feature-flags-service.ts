@@ -9,7 +9,7 @@ interface Setting {
   value: boolean
 }
 
-/** The flags as this process knows them: stored when it started, and changed here since. */
+/** This process's view of the flags: the values stored at its start, plus the changes made through it. */
 export class FeatureFlagsService
   extends DelegatingEventEmitter<{ 'feature-flag-changed': [setting: Setting] }>
   implements Hosted<Contract>

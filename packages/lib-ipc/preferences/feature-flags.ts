@@ -23,7 +23,7 @@ export function persistFeatureFlags(flags: FeatureFlags): void {
   localStorage.setItem(LocalStorageKey.FEATURE_FLAGS, JSON.stringify(flags))
 }
 
-/** The defaults under what is stored of the flags that still exist. */
+/** Returns the stored flags merged over the defaults; flags that no longer exist are dropped. */
 export function loadFeatureFlags(): FeatureFlags {
   const stored = parseStored(localStorage.getItem(LocalStorageKey.FEATURE_FLAGS) ?? '{}')
   const known = Object.entries(stored).filter(([flag]) => Object.hasOwn(featureFlagDefaults, flag))

@@ -8,7 +8,7 @@ const preferenceKey = 'firebase-config-pref'
 /** The development or the production project of the cloud. */
 export type FirebaseEnvironment = 'dev' | 'prod'
 
-/** Holds from the next start on. */
+/** Takes effect at the next start. */
 export const setDatabasePreference = (environment: FirebaseEnvironment) =>
   localStorage.setItem(preferenceKey, environment)
 

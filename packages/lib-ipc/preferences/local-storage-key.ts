@@ -1,4 +1,4 @@
-/** The keys that windows share in local storage; an absent one means that nothing was chosen or done yet. */
+/** The local storage keys that windows share. A missing key means that nothing was chosen or done yet. */
 export const LocalStorageKey = {
   /** Device ids of the preferred camera, microphone and speakers. */
   PREFERRED_CAMERA: 'ov-preferred-camera',

@@ -9,7 +9,7 @@ import { selectDevice } from './select-device.ts'
 
 beforeEach(() => localStorage.clear())
 
-test('a preferred device is remembered until it is taken back', () => {
+test('a preferred device is remembered until it is cleared', () => {
   setPreferredCamera('c1')
   expect(getPreferredDevices().cameraDeviceId).toBe('c1')
   setPreferredCamera(null)
@@ -32,7 +32,7 @@ test.each([
   expect(selectDevice('videoinput', devices, preferredId)?.deviceId).toBe(selected)
 })
 
-test('the feedback dialog stays hidden for 14 calendar days, over a change of the clocks too', () => {
+test('the feedback dialog stays hidden for 14 calendar days, even across a daylight saving change', () => {
   vi.stubEnv('TZ', 'Europe/Berlin')
   vi.useFakeTimers({ now: new Date(2026, 2, 28, 12) })
   setHideFeedbackDialog(true)
@@ -43,7 +43,7 @@ test('the feedback dialog stays hidden for 14 calendar days, over a change of th
   expect(getHideFeedbackDialogUntil()).toBeNull()
 })
 
-test('feature flags are stored at each change, and forgotten ones are dropped', () => {
+test('feature flags are stored at each change, and unknown ones are dropped', () => {
   localStorage.setItem('ov-feature-flags', '{"follow_mode":true,"forgotten":true}')
   const service = new FeatureFlagsService()
   expect(service.getFeatureFlags()).toEqual({ ...featureFlagDefaults, follow_mode: true })
@@ -56,12 +56,12 @@ test('feature flags are stored at each change, and forgotten ones are dropped', 
   expect(new FeatureFlagsService().getFeatureFlags()).toEqual({ ...service.getFeatureFlags(), rtp_dump: true })
 })
 
-test.each(['no JSON', 'null', '7'])('stored flags that read %s count as none', (stored) => {
+test.each(['no JSON', 'null', '7'])('stored flags of %s are ignored', (stored) => {
   localStorage.setItem('ov-feature-flags', stored)
   expect(new FeatureFlagsService().getFeatureFlags()).toEqual(featureFlagDefaults)
 })
 
-test('the device id of an earlier version is taken over, and a new one is kept', async () => {
+test('the device id of an earlier version is migrated, and a new one is stored', async () => {
   const settings = readInstallationSettings({ formerDeviceIdKey: 'former' }, {})
   const readAnew = async () => {
     vi.resetModules()

@@ -16,7 +16,7 @@ export function getPreferredDevices(): PreferredDevices {
   }
 }
 
-// Null means that there is no preference any more.
+// Null clears the preference.
 export const setPreferredCamera = (id: string | null) => storeText(LocalStorageKey.PREFERRED_CAMERA, id)
 export const setPreferredMicrophone = (id: string | null) => storeText(LocalStorageKey.PREFERRED_MIC, id)
 export const setPreferredSpeakers = (id: string | null) => storeText(LocalStorageKey.PREFERRED_SPEAKERS, id)

@@ -4,7 +4,7 @@ const logger = rootLogger.namespace('persisted-preferences')
 
 type Device = Pick<MediaDeviceInfo, 'deviceId' | 'kind' | 'label'>
 
-/** The preferred device of the kind if it is there, otherwise the default one, or null without any. */
+/** Returns the preferred device of the kind if it is present, otherwise the default one, or null if there is none. */
 export function selectDevice<Some extends Device>(
   kind: MediaDeviceKind,
   devices: readonly Some[],
@@ -15,7 +15,7 @@ export function selectDevice<Some extends Device>(
   return candidates.find(({ deviceId }) => deviceId === preferredId) ?? standard
 }
 
-/** The system's default among devices of one kind, or the first; a phone isn't taken for a camera if there is another. */
+/** Returns the system's default device, or else the first. A phone is used as the camera only if there is no other. */
 export function chooseDefaultDevice<Some extends Device>(kind: MediaDeviceKind, devices: readonly Some[]): Some | null {
   const device = devices.find(({ deviceId }) => deviceId === 'default') ?? devices[0]
   if (kind === 'videoinput' && device?.label.toLowerCase().includes(' phone ') && devices[1]) {

@@ -1,6 +1,6 @@
 import type { LocalStorageKey } from './local-storage-key.ts'
 
-/** Stores the text; null removes the key. */
+/** Stores the string; null removes the key. */
 export function storeText(key: LocalStorageKey, text: string | null): void {
   if (text === null) localStorage.removeItem(key)
   else localStorage.setItem(key, text)

@@ -1,6 +1,6 @@
 /**
- * Runs the operation that a window names, if it is one of `operations`. A window that asked synchronously stands still
- * until it has its answer, so it gets one in any case.
+ * Runs the operation that a window requests, if it is one of `operations`. A synchronous request blocks its window, so
+ * this always replies.
  */
 export function answerWindow<Target extends object>(
   event: { returnValue?: unknown },

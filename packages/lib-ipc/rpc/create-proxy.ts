@@ -34,12 +34,12 @@ export type Client<Service> = { readonly [Name in MemberName<Service>]: Remote<S
 >
 
 export interface ProxyOptions {
-  /** How long a call waits for its reply; without it, for ever. */
+  /** How long a call waits for its reply. By default there is no limit. */
   timeoutMs?: number
   transport?: Transport
 }
 
-/** A local object that stands for the service of another process. A value is read once and then kept. */
+/** Creates a client for a service in another process. Values are read once and then cached. */
 export function createProxy<Service>(
   descriptor: ServiceDescriptor<Service>,
   { timeoutMs, transport = ownTransport() }: ProxyOptions = {},

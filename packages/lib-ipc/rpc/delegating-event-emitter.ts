@@ -27,7 +27,7 @@ export class DelegatingEventEmitter<Events extends EventMap> implements Emits<Ev
     return this
   }
 
-  /** Whether anybody listened. */
+  /** Returns whether the event had listeners. */
   emit<Name extends EventName<Events>>(event: Name, ...args: Events[Name]): boolean {
     const entries = this.#listeners.get(event) ?? []
     for (const entry of entries) {

@@ -1,4 +1,4 @@
-/** What the library itself finds wrong with a call or a registration. */
+/** An invalid call or registration, as opposed to an error that a service threw. */
 export class IpcProxyError extends Error {
   override readonly name = 'IpcProxyError'
 }

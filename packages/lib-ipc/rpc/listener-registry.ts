@@ -1,8 +1,8 @@
 import { ownTransport } from './own-transport.ts'
 
 /**
- * Named channels, in windows and in the main process, that all get what this process emits.
- * It doesn't notice when a window closes: whoever added a listener removes it.
+ * A set of IPC channels, in windows and in the main process, that all receive what this process emits. Closed windows
+ * are not detected: the caller that adds a listener must remove it.
  */
 export class ListenerRegistry<Value> {
   readonly #windows = new Map<number, Set<string>>()
@@ -13,7 +13,7 @@ export class ListenerRegistry<Value> {
     this.#transport = transport
   }
 
-  /** Without a contents id the channel is one of the main process. */
+  /** Without a WebContents id the channel belongs to the main process. */
   on(channel: string, webContentsId?: number | null): void {
     if (webContentsId == null) {
       this.#mainProcess.add(channel)

@@ -1,4 +1,4 @@
-/** A window's page as the main process holds it. */
+/** The part of WebContents that this library uses. */
 export interface Page {
   readonly id: number
   send(channel: string, ...args: unknown[]): void
@@ -10,11 +10,11 @@ export interface Page {
 
 export interface PageMessage {
   readonly sender: Page
-  /** Setting it answers a synchronous message. */
+  /** Setting it replies to a synchronous message. */
   returnValue?: unknown
 }
 
-/** The main process's side of the pages' channel. */
+/** The part of `ipcMain` that this library uses. */
 export interface MainChannel {
   on(channel: string, listener: (event: PageMessage, ...args: unknown[]) => void): unknown
   off(channel: string, listener: (event: PageMessage, ...args: unknown[]) => void): unknown
@@ -24,7 +24,7 @@ export interface MainChannel {
   handle(channel: string, handler: (event: Pick<PageMessage, 'sender'>, ...args: unknown[]) => unknown): void
 }
 
-/** What the library uses of the desktop shell; Electron's own objects fit. */
+/** The part of the desktop shell that this library uses; Electron's own objects fit. */
 export interface MainProcess {
   ipcMain: MainChannel
   webContents: { fromId(id: number): Page | undefined }

@@ -4,7 +4,7 @@ import type { End, Transport } from './transport.ts'
 import { WindowWatch } from './window-watch.ts'
 import { relayChannel, windowClosedChannel } from './wire.ts'
 
-/** A window's way to the main process and, through the relay there, to other windows. */
+/** A window's transport to the main process and, through its relay, to other windows. */
 export class MainTransport implements Transport {
   readonly ownId: number | undefined
   readonly durations: RequestDurations

@@ -4,7 +4,7 @@ import { TestShell } from './test-shell.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('follows the page while somebody listens', () => {
+test('follows the online state while it has listeners', () => {
   const page = new EventTarget()
   vi.stubGlobal('ipcRenderer', new TestShell().openWindow().ipcRenderer)
   vi.stubGlobal('navigator', { onLine: true })

@@ -4,7 +4,7 @@ import { pageChannel } from './page-channel.ts'
 
 type OnlineListener = (isOnline: boolean) => void
 
-/** Follows the page engine's online state for as long as somebody listens. */
+/** Follows Chromium's online state while it has listeners. */
 export class OnlineDetector extends DelegatingEventEmitter<{ 'online-status': [isOnline: boolean] }> {
   isOnline = isOnline()
   started = false
@@ -45,7 +45,8 @@ export class OnlineDetector extends DelegatingEventEmitter<{ 'online-status': [i
 
   readonly #follow = ({ type }: Event) => {
     this.isOnline = type === 'online'
-    // The last listener may have been one for a single event; without any, `start` was called for `isOnline` alone.
+    // The last listener may have been a `once` listener. If there was none, `start` was called to keep `isOnline`
+    // current.
     if (this.emit('online-status', this.isOnline)) this.#stopIfUnheard()
   }
 

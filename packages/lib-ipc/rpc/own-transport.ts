@@ -7,7 +7,7 @@ import type { Transport } from './transport.ts'
 
 let transport: Transport | undefined
 
-/** The one transport of this process. */
+/** Returns this process's transport, creating it on first use. */
 export function ownTransport(): Transport {
   if (transport) return transport
   const channel = pageChannel()

@@ -4,5 +4,5 @@ declare global {
   var ipcRenderer: IpcRenderer | undefined
 }
 
-/** A page's channel to the main process; the shell puts it there before any script runs. Absent in the main process. */
+/** Returns the page's `ipcRenderer`, which the shell installs before any script runs; undefined in the main process. */
 export const pageChannel = () => globalThis.ipcRenderer

@@ -2,7 +2,7 @@ import type { IpcRenderer } from 'electron'
 import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
 import { windowClosedChannel } from './wire.ts'
 
-/** Another window to which this one has a message channel of its own. */
+/** Another window to which this one has a direct MessagePort. */
 export interface PortContact {
   windowId: number
   webContentsId: number

@@ -7,7 +7,7 @@ export interface ProcessIdentity {
   webContentsId?: number
 }
 
-/** Who this process is, as the main process wrote it into the address of its page. */
+/** Reads this process's identity from the page URL, where the main process put it. */
 export function getProcessIdentity(address = pageChannel() && location.href): ProcessIdentity {
   if (!address) return { name: 'main' }
   const query = new URL(address).searchParams
@@ -18,7 +18,7 @@ export function getProcessIdentity(address = pageChannel() && location.href): Pr
   return { name, windowId: Number(windowId), webContentsId: Number(webContentsId) }
 }
 
-/** The address under which log records name a process. */
+/** Returns the URL that identifies a process in log records. */
 export function identityToUrl({ name, windowId, webContentsId }: ProcessIdentity): string {
   const isWindow = name !== 'main' && name !== 'unknown-process'
   return `orvelle://${name}${isWindow ? `?window.id=${windowId}&webContents.id=${webContentsId}` : ''}`

@@ -26,7 +26,7 @@ export class ProxyServer {
       try {
         reply({ type: ProxyResponseType.Error, error: serializeError(failure) })
       } catch {
-        // A field of the error can't travel; without an answer the caller would wait for ever.
+        // A field of the error can't be cloned. Without a reply the caller would wait forever.
         reply({ type: ProxyResponseType.Error, error: serializeErrorBriefly(failure) })
       }
     }

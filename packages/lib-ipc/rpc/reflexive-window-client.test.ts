@@ -6,7 +6,7 @@ const ownWindow = new ReflexiveWindowClient()
 vi.stubGlobal('ipcRenderer', { invoke })
 afterEach(() => invoke.mockReset())
 
-test('a page hears what became of its request', async () => {
+test('a request resolves or rejects with the result from the main process', async () => {
   invoke.mockResolvedValueOnce({ result: 'success', data: 1.5 })
   expect(await ownWindow.getZoomFactor()).toBe(1.5)
   invoke.mockResolvedValueOnce({ result: 'failure', error: 'No window found' })

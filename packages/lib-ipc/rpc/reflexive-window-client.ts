@@ -3,7 +3,7 @@ import type { Bounds } from '../contracts/types/geometry.ts'
 import type { WindowSizeConstraints } from '../contracts/types/windows.ts'
 import { pageChannel } from './page-channel.ts'
 
-/** What a page does with its own window, without knowing the window's id. */
+/** Lets a page control its own window without knowing the window's id. */
 export class ReflexiveWindowClient {
   readonly getMyWebContentsId = () => request('getMyWebContentsId')
   readonly getMyBrowserWindowId = () => request('getMyBrowserWindowId')

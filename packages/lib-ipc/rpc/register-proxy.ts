@@ -9,14 +9,14 @@ type Local<Member> = [Member] extends [(...args: infer Args) => infer Result]
   ? (...args: Args) => Awaited<Result> | Promise<Awaited<Result>>
   : Member | Promise<Awaited<Member>>
 
-/** What the host of a service offers: results and values may be there at once or promised. */
+/** The host's side of a service: results and values may be plain or promises. */
 export type Hosted<Service> = {
   readonly [Name in MemberName<Service>]: Local<Service[Name]>
 } & ('on' extends keyof Service ? Emits<EventsOf<Service>> : unknown)
 
 const servers = new Map<string, ProxyServer>()
 
-/** Serves an object to the other processes until the returned call ends it. */
+/** Serves an object to the other processes and returns a function that unregisters it. */
 export function registerProxy<Service>(
   { channel }: ServiceDescriptor<Service>,
   target: Hosted<NoInfer<Service>> & object,

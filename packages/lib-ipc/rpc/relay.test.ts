@@ -5,7 +5,7 @@ import { ListenerRegistry } from './listener-registry.ts'
 import { installRelay } from './relay.ts'
 import { TestShell } from './test-shell.ts'
 
-test('forwards to living windows and warns of missing ones at most every 1500 ms', async () => {
+test('forwards to open windows and warns of missing ones at most every 1500 ms', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const records: LogRecord[] = []
   const shell = new TestShell()

@@ -72,7 +72,7 @@ export class RemoteEvents {
   }
 
   #deliver(event: string, subscription: Subscription, args: unknown[]): void {
-    // Callbacks may subscribe and unsubscribe: what they change holds from the next event on.
+    // Callbacks may subscribe and unsubscribe; such changes apply from the next event on.
     const once = subscription.onceCallbacks
     subscription.onceCallbacks = []
     for (const callback of once) callGuarded(callback, args)

@@ -4,7 +4,7 @@ import { RequestDurations } from './request-durations.ts'
 import type { End, Transport } from './transport.ts'
 import { WindowWatch } from './window-watch.ts'
 
-/** The main process's way to the windows. */
+/** The main process's transport to the windows. */
 export class RenderTransport implements Transport {
   readonly ownId = undefined
   readonly durations: RequestDurations
@@ -22,7 +22,7 @@ export class RenderTransport implements Transport {
 
   send(window: number | undefined, channel: string, ...args: unknown[]): void {
     if (window === undefined) {
-      // To itself: how the main process's own timings reach its own service.
+      // The main process sends to itself when it reports its own timings to the timings service.
       this.#shell.ipcMain.emit(channel, {}, ...args)
       return
     }

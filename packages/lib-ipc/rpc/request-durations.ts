@@ -9,7 +9,7 @@ export interface TimingsFlag {
 export const timingsChannel = 'timings-capture'
 export const timingsFlagChannel = 'timings-capture.shouldReportTimings'
 
-/** Measures this process's requests while somebody looks at the timings. */
+/** Measures this process's requests while timings capture is enabled. */
 export class RequestDurations {
   readonly #transport: Transport
   #isWanted = false
@@ -21,7 +21,7 @@ export class RequestDurations {
     })
   }
 
-  /** Starts one measurement; the returned call ends and reports it. */
+  /** Starts a measurement and returns a function that ends and reports it. */
   begin(channel: string, propKey: string): End | undefined {
     if (!this.#isWanted) return undefined
     const start = Date.now()

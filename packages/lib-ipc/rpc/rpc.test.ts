@@ -112,7 +112,7 @@ describe.each(Object.entries(routes))('%s', (_name, connect) => {
     if (how.includes('cause')) expect(error.cause).toBeInstanceOf(RangeError)
   })
 
-  test('answers a call that it cannot serve with an error', async () => {
+  test('rejects a call that the host cannot serve', async () => {
     await expect(remote.secretly()).rejects.toThrow('Remote property [secretly] is not a function')
     service.watts = (() => 40) as never
     await expect(remote.watts).rejects.toThrow(/clone/)
@@ -136,7 +136,7 @@ describe.each(Object.entries(routes))('%s', (_name, connect) => {
     expect(service.listenerCount('switched')).toBe(0)
   })
 
-  test('lets a callback subscribe again and remove itself, whatever another one throws', async () => {
+  test('lets a callback subscribe again and remove itself, even if another callback throws', async () => {
     const errors = vi.spyOn(console, 'error').mockReturnValue()
     const heard: string[] = []
     const again = () => {
@@ -213,7 +213,7 @@ test('drops requests that name another window as their sender', async () => {
   expect(warnings).toHaveBeenCalledTimes(2)
 })
 
-test('serves a channel once at a time', () => {
+test('allows only one host per channel at a time', () => {
   const unregister = registerProxy(lamp, new LampHost(), main)
   expect(() => registerProxy(lamp, new LampHost(), main)).toThrow(
     'Proxy object has already been registered on channel lamp',
@@ -223,7 +223,7 @@ test('serves a channel once at a time', () => {
   expect(unregister).toThrow('No proxy is registered on channel lamp')
 })
 
-test('makes no client without a host window in the main process', () => {
+test('refuses to create a client in the main process without a host window', () => {
   expect(() => createProxy(lamp, { transport: main })).toThrow(
     'Cannot create ipc proxy: invalid webcontents id undefined',
   )

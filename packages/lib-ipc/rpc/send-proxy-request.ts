@@ -12,7 +12,7 @@ export function sendRequest(request: RpcRequest, descriptor: ServiceDescriptor, 
   return correlationId
 }
 
-/** Asks a service for a value or a function's result; throws at once when an argument can't travel. */
+/** Requests a value or a function's result from a service. Throws synchronously if an argument can't be cloned. */
 export function sendProxyRequest(
   request: RpcRequest,
   descriptor: ServiceDescriptor,

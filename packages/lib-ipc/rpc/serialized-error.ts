@@ -19,20 +19,19 @@ type Fields = Record<string, unknown>
 
 const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null
 
-/** Whatever was thrown, as an error. */
 const asError = (failure: unknown) => (isError(failure) ? failure : new Error(String(failure)))
 
 export function serializeError(failure: unknown): SerializedError {
   return toPlain(asError(failure), []) as SerializedError
 }
 
-/** The part of an error that always travels, for errors with fields that the channel refuses. */
+/** Serializes only the standard fields, for errors whose other fields can't be cloned. */
 export function serializeErrorBriefly(failure: unknown): SerializedError {
   const fields = Object.entries(standardFieldsOf(asError(failure))).filter(([key]) => key !== 'cause')
   return Object.fromEntries(fields.map(([key, value]) => [key, typeof value === 'number' ? value : String(value)]))
 }
 
-/** What an error has without listing it. */
+/** Returns the standard fields, which are mostly not enumerable. */
 function standardFieldsOf(error: Error): Fields {
   const { name, message, stack, code, cause } = error as Error & { code?: unknown }
   return Object.fromEntries(Object.entries({ name, message, stack, code, cause }).filter(([, value]) => value != null))
@@ -47,7 +46,7 @@ function toPlain(value: unknown, path: unknown[]): unknown {
   if (Array.isArray(value)) {
     return value.filter((item) => typeof item !== 'function').map((item) => toPlain(item, inner))
   }
-  // Maps, dates and the like are the channel's business.
+  // Maps, dates and the like are left to the structured clone.
   const isRecord = Object.prototype.toString.call(value) === '[object Object]'
   if (!isRecord && !isError(value)) return value
   const fields = Object.entries(isError(value) ? { ...value, ...standardFieldsOf(value) } : value)
@@ -56,7 +55,7 @@ function toPlain(value: unknown, path: unknown[]): unknown {
   )
 }
 
-/** The error that a host sent, of its own kind where this process knows it. */
+/** Rebuilds the error that a host sent, with its original class if that is a standard one. */
 export function rebuildError(value: unknown): Error {
   if (value instanceof Error) return value
   if (!isObject(value) || Array.isArray(value) || !('message' in value)) return nonError(value)
@@ -84,7 +83,7 @@ function textOf(value: unknown): string {
   try {
     return JSON.stringify(value) ?? String(value)
   } catch {
-    // A loop or a big integer has no JSON.
+    // JSON.stringify throws for cycles and BigInts.
     return String(value)
   }
 }

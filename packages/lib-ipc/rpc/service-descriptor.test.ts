@@ -28,13 +28,13 @@ test('lists the members of a service in their order', () => {
   ])
 })
 
-/** Never called: the compiler is what is tested here. */
+/** Never called: the type check is the test. */
 export function mistakesDoNotCompile(lamp: Client<Lamp>) {
   // @ts-expect-error a member is missing
   defineService<Lamp>('lamp', { isOn: 'function', switchTo: 'function' })
   // @ts-expect-error a member is misspelt
   defineService<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'value', wats: 'value' })
-  // @ts-expect-error a value is no function
+  // @ts-expect-error a value is not a function
   defineService<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'function' })
   // @ts-expect-error a service without events has no event functions
   defineService<{ watts: number }>('lamp', { watts: 'value', on: 'event-function' })

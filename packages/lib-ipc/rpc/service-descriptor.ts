@@ -2,7 +2,7 @@
 export const ProxyPropertyType = { Value: 'value', Function: 'function', EventFunction: 'event-function' } as const
 export type ProxyPropertyType = (typeof ProxyPropertyType)[keyof typeof ProxyPropertyType]
 
-/** The entries of every service that publishes events, to spread into its description. */
+/** The entries that every service with events spreads into its descriptor. */
 export const eventFunctions = {
   on: ProxyPropertyType.EventFunction,
   off: ProxyPropertyType.EventFunction,
@@ -18,7 +18,7 @@ declare const typeOfService: unique symbol
 export type EventMap = Record<string, unknown[]>
 export type EventName<Events> = keyof Events & string
 
-/** What the interface of a service that publishes events extends. */
+/** The interface of a service that emits events extends this. */
 export interface Emits<Events extends EventMap> {
   readonly [eventsOfService]?: Events
   on<Name extends EventName<Events>>(event: Name, listener: (...args: Events[Name]) => void): unknown
@@ -29,7 +29,7 @@ export type EventsOf<Service> = Service extends { readonly [eventsOfService]?: i
   ? Events
   : Record<never, never>
 
-/** A service's values and functions, without what belongs to its events. */
+/** The names of a service's values and functions, without the event functions. */
 export type MemberName<Service> = Exclude<keyof Service, EventFunctionName | typeof eventsOfService>
 
 type KindOf<Member> = [Member] extends [(...args: never[]) => unknown] ? 'function' : 'value'
@@ -45,7 +45,7 @@ export interface ServiceDescriptor<Service = unknown> {
   readonly properties: Readonly<Record<string, ProxyPropertyType>>
   /** The window that hosts the service; absent for the main process. Clients read it at every request. */
   targetWebContentsId?: number
-  /** Aborted when that window's process has ended; its open calls then fail. */
+  /** Aborted when that window's process has exited; pending calls then reject. */
   hostEnded?: AbortSignal
 }
 

@@ -4,7 +4,7 @@ import type { MainProcess } from './main-process.ts'
 import { MainTransport } from './main-transport.ts'
 import { windowClosedChannel } from './wire.ts'
 
-/** A main process and its windows within one test; messages are copied and keep their order, as the shell's do. */
+/** A fake main process and windows for unit tests. As in the real shell, messages are cloned and keep their order. */
 export class TestShell {
   readonly ipcMain = Object.assign(new EventEmitter(), { handle: () => {} })
   readonly #windows = new Map<number, TestWindow>()

@@ -30,7 +30,7 @@ test('keeps the names of windows for every process', () => {
   expect(client.get('settings')).toBe(6)
 })
 
-test('makes no client of a service whose window is not registered', () => {
+test('refuses to create a client of a service whose window is not registered', () => {
   const gallery = defineService<object>('gallery', {})
   const nowhere = new Map<string, number>()
   expect(() => windowHosted(gallery, 'gallery')(nowhere)).toThrow(

@@ -5,7 +5,7 @@ import { pageChannel } from './page-channel.ts'
 
 const channel = 'webcontents-registry'
 
-/** Names of windows, each with the contents id under which messages reach it. */
+/** Maps window names to WebContents ids. */
 export interface WebContentsNames {
   add(name: string, webContentsId: number): void
   get(name: string): number | undefined
@@ -17,7 +17,7 @@ export interface WebContentsNames {
 
 const operations = ['add', 'get', 'getAll', 'remove', 'removeWebContentsWithId'] as const
 
-/** The main process's registry, which all windows ask. */
+/** The main process's registry, which all windows query. */
 export class WebContentsRegistry implements WebContentsNames {
   readonly #ids = new Map<string, number>()
   add(name: string, webContentsId: number): void {
@@ -53,7 +53,7 @@ export class WebContentsRegistry implements WebContentsNames {
     answerWindow(event, this, operations, operation, args)
 }
 
-/** A window's view of the registry; each operation waits for the main process. */
+/** A window's client of the registry; each operation is a synchronous request to the main process. */
 export class WebContentsRegistryClient implements WebContentsNames {
   readonly #page: IpcRenderer
 
@@ -84,7 +84,7 @@ export class WebContentsRegistryClient implements WebContentsNames {
 
 let registry: WebContentsRegistry | undefined
 
-/** The registry of windows, from wherever it is asked. */
+/** Returns the registry in the main process, and a client of it in a page. */
 export function getWebContentsRegistry(): WebContentsNames {
   const page = pageChannel()
   if (page) return new WebContentsRegistryClient(page)

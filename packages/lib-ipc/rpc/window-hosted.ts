@@ -4,11 +4,11 @@ import { getWebContentsRegistry, type WebContentsNames } from './web-contents-re
 
 interface WindowHostedOptions {
   timeoutMs?: number
-  /** The error of a client that finds no window under the name, where a service has its own words for it. */
+  /** Overrides the error message for when no window is registered under the name. */
   missingWindow?: string
 }
 
-/** Makes the client factory of a service that the window registered under `name` hosts. */
+/** Returns the client factory for a service that is hosted by the window registered under `name`. */
 export function windowHosted<Service>(
   descriptor: ServiceDescriptor<Service>,
   name: string,

@@ -1,6 +1,6 @@
 import type { End } from './transport.ts'
 
-/** Callbacks for the end of windows; each window is watched once, however many wait for it. */
+/** Calls back when a window closes. Each window is watched once, regardless of the number of callbacks. */
 export class WindowWatch {
   readonly #watch: (window: number, gone: () => void) => End
   readonly #watched = new Map<number, { callbacks: Set<() => void>; end: End }>()

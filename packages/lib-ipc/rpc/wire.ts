@@ -23,12 +23,12 @@ export type RpcReply =
   | { type: typeof ProxyResponseType.Error; error: SerializedError }
 
 export const relayChannel = 'ipc-relay'
-/** Tells every window the contents id of one that was closed or crashed. */
+/** Tells every window the WebContents id of a window that closed or crashed. */
 export const windowClosedChannel = 'ipc-registry:port-removed'
 
 const requestTypes: ReadonlySet<unknown> = new Set(Object.values(ProxyRequestType))
 
-/** Finds requests whose reply would go to another window than the one they came from, and says so. */
+/** Whether a request asks for its reply to go to a window other than its sender. Logs a warning if so. */
 export function namesAnotherSender(message: unknown, sender: number): boolean {
   if (typeof message !== 'object' || message === null) return false
   const { type, requesterWebContentsId: named } = message as Partial<RpcRequest>

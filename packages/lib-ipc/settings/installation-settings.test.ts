@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readInstallationSettings } from './installation-settings.ts'
 
-test('the environment stands above the file, the file above the default', () => {
+test('the environment overrides the file, and the file overrides the default', () => {
   const standard = readInstallationSettings({}, {}).cloudPort
   expect(readInstallationSettings({ cloudPort: standard + 1 }, {}).cloudPort).toBe(standard + 1)
   expect(readInstallationSettings({ cloudPort: standard + 1 }, { ORVELLE_CLOUD_PORT: '7' }).cloudPort).toBe(7)
@@ -15,6 +15,6 @@ test.each([
   [{ firebaseEmulatorPorts: { auth: 1 } }, {}, '"firebaseEmulatorPorts" must be a record of auth, firestore'],
   [{}, { ORVELLE_FIREBASE_PROJECT: '{' }, 'ORVELLE_FIREBASE_PROJECT must be a record of apiKey'],
   [[], {}, 'the file must hold one JSON object'],
-])('%j with %j is refused by name', (file, environment, fault) => {
+])('%j with %j throws an error that names the setting', (file, environment, fault) => {
   expect(() => readInstallationSettings(file, environment)).toThrow(fault)
 })

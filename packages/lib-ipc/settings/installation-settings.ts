@@ -110,7 +110,7 @@ const table = {
   ],
 } satisfies Record<string, readonly [default_: Setting, purpose: string]>
 
-/** A setting of null is a text that may be absent. */
+/** A default of null marks an optional string. */
 type Setting = string | number | boolean | null | Record<string, string | number>
 
 type Widened<T> = T extends string
@@ -125,7 +125,7 @@ type Widened<T> = T extends string
 
 type AllSettings = { readonly [Name in keyof typeof table]: Widened<(typeof table)[Name][0]> }
 
-/** What every process may know; the key of the sign-in is none of it. */
+/** The settings that every process may read, which excludes the sign-in key. */
 export type InstallationSettings = Omit<AllSettings, 'authEncryptionKey'>
 
 const names = Object.keys(table) as (keyof AllSettings)[]
@@ -133,7 +133,7 @@ const names = Object.keys(table) as (keyof AllSettings)[]
 export const environmentNameOf = (name: string) =>
   `ORVELLE_${name.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`
 
-/** The settings of this installation; throws an error that names every entry that can't be used. */
+/** Returns this installation's settings. Throws an error that lists every invalid entry. */
 export function readInstallationSettings(
   file: unknown,
   environment: Readonly<Record<string, string | undefined>>,
@@ -181,7 +181,7 @@ function kindOf(standard: Setting): string {
   return isRecord(standard) ? `record of ${Object.keys(standard).join(', ')}` : typeof standard
 }
 
-/** An environment variable's text as the kind of value that the setting has, or nothing if it isn't one. */
+/** Parses an environment variable as the setting's type; returns undefined if that fails. */
 function fromText(text: string, standard: Setting): unknown {
   if (typeof standard === 'boolean') return text === 'true' ? true : text === 'false' ? false : undefined
   if (typeof standard === 'number')
@@ -193,6 +193,6 @@ function readJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    return undefined // the caller names the variable
+    return undefined // the caller reports the invalid variable
   }
 }

@@ -1,4 +1,4 @@
-/** Why joining a room came to an end before it was done. */
+/** Why joining a room was aborted. */
 export const AbortReason = {
   NO_USER_PROFILE: 'NO_USER_PROFILE',
   NO_SHARING_IPC: 'NO_SHARING_IPC',

@@ -1,4 +1,4 @@
-/** What spans log at the turning points of a join. */
+/** The messages that spans log at the key points of a join. */
 export const Milestone = {
   JITSI_CONFERENCE_JOINED: "MILESTONE: We've successfully joined the jitsi conference",
   GOT_JIDS: 'MILESTONE: Got both jids.',

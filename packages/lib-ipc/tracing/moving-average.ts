@@ -1,4 +1,4 @@
-/** An average of one series in which old values count less and less. */
+/** An exponentially weighted moving average. */
 export class MovingAverage {
   readonly timespan: number
   movingAverage = 0

@@ -46,7 +46,7 @@ export class NetLogger implements NetLoggerService {
     this.#isRunning = true
     console.log(`[NetLogger] Logging net requests to ${this.#logFile}`)
     try {
-      // Addresses in the log can hold tokens: only its owner may read it, from its first byte on.
+      // Logged URLs can contain tokens, so the file is made private before anything is written to it.
       fs.mkdirSync(path.dirname(this.#logFile), { recursive: true })
       fs.writeFileSync(this.#logFile, '')
       fs.chmodSync(this.#logFile, 0o600)
@@ -79,7 +79,7 @@ function parseSettings(file: string): Record<string, unknown> {
     const settings: unknown = JSON.parse(fs.readFileSync(file, 'utf8'))
     return typeof settings === 'object' && settings !== null && !Array.isArray(settings) ? { ...settings } : {}
   } catch {
-    // No file yet, or one that somebody broke: the next change writes it anew.
+    // The file is missing or corrupt; the next change rewrites it.
     return {}
   }
 }

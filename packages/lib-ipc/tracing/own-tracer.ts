@@ -4,12 +4,12 @@ import type { Tracer } from './tracer.ts'
 
 let tracer: Tracer | undefined
 
-/** The main process's service makes itself known here, since pages share this code and have no files. */
+/** The main process's service registers itself here. Pages share this module and can't import the service. */
 export function setOwnTracer(service: Tracer): void {
   tracer = service
 }
 
-/** This process's way to write traces; a main process without the service has none. */
+/** Returns this process's tracer; undefined in a main process that hasn't started the service. */
 export function ownTracer(): Tracer | undefined {
   const page = pageChannel()
   if (page) tracer ??= new TraceClient(page)

@@ -3,7 +3,7 @@ import { type TimingsFlag, timingsChannel, timingsFlagChannel } from '../rpc/req
 import { type TimingsCapture, timingsAsyncChannel, type TimingsListener } from './timings-capture-service.ts'
 import type { EventLoopDelayRecord, TimingsReport, TimingsSortKey } from './timings-recorder.ts'
 
-/** A window's access to the timings; what answers at once waits for the main process. */
+/** A window's client of the timings service. Methods that return a plain value block on the main process. */
 export class TimingsCaptureClient implements TimingsCapture {
   readonly #page: IpcRenderer
   readonly #sources = new Map<TimingsListener, (event: IpcRendererEvent, flag: TimingsFlag) => void>()
@@ -67,7 +67,7 @@ export class TimingsCaptureClient implements TimingsCapture {
     this.#sources.delete(listener)
   }
 
-  /** Without an id: this window. */
+  /** Defaults to this window. */
   addWebContentsToInform(webContentsId?: number): void {
     this.#page.send(timingsChannel, 'addWebContentsToInform', webContentsId)
   }

@@ -26,14 +26,14 @@ const windowOperations = [
   'removeWebContentsToInform',
 ] as const
 
-/** Gathers the timings of all processes in the main process, while somebody looks at them. */
+/** Collects the timings of all processes in the main process while capture is enabled. */
 export class TimingsCaptureService {
   static #instance: TimingsCaptureService | undefined
 
   readonly #shell: MainProcess
   readonly #recorder: TimingsRecorder
   readonly #sources = new Map<TimingsListener, (event: unknown, flag: unknown) => void>()
-  /** How often each window was counted in. */
+  /** The number of registrations for each window. */
   readonly #windows = new Map<number, number>()
   #isEnabled = false
 
@@ -102,7 +102,7 @@ export class TimingsCaptureService {
     this.#switch(false)
   }
 
-  /** The listener hears each time that capture is switched on or off. */
+  /** The listener is called each time capture is enabled or disabled. */
   registerSource(listener: TimingsListener): void {
     console.log('[timings service] registerSource')
     const heard = (_event: unknown, flag: unknown) => listener(flag as TimingsFlag)
@@ -122,7 +122,7 @@ export class TimingsCaptureService {
     const count = this.#windows.get(webContentsId) ?? 0
     console.log(`[timings service] addWebContentsToInform ${webContentsId} ${count}`)
     this.#windows.set(webContentsId, count + 1)
-    // A window that loads while capture is on would not hear of it otherwise.
+    // A window that loads while capture is enabled has missed the broadcast.
     if (this.#isEnabled) this.#inform(webContentsId)
   }
 

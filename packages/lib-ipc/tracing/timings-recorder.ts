@@ -21,7 +21,7 @@ export interface TimingReportRow {
   channel: string
   key: string
   n: number
-  /** Values since the previous report, whoever asked for it. */
+  /** The number of values since the previous report to any caller. */
   rate: number
   lastRates: number[]
   last: number
@@ -84,7 +84,7 @@ export class TimingsRecorder {
     this.#raw.set(`${channel} ${key}`, record)
   }
 
-  /** Forgets the series; the raw records stay. */
+  /** Clears the series but keeps the raw records. */
   reset(): void {
     this.#series.clear()
   }
@@ -127,7 +127,7 @@ function pushBounded(list: number[], value: number): void {
   if (list.length > keptValues) list.shift()
 }
 
-/** Welford's method: one pass, without the loss of digits that a sum of squares has. */
+/** Welford's method: one pass, without the loss of precision of a sum of squares. */
 function sampleDeviation(values: number[]): number {
   let mean = 0
   let squares = 0

@@ -16,7 +16,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-test('weighs a value by the time since the one before', () => {
+test('weights a value by the time since the previous one', () => {
   const average = new MovingAverage(1000)
   average.push(1_000_000, 10)
   average.push(1_000_000, 99)
@@ -85,7 +85,7 @@ test('measures the requests of every process while capture is on', async () => {
   unregisterWindow()
 })
 
-test('counts windows in and out, and forgets closed ones', async () => {
+test('counts the registrations of each window and drops closed windows', async () => {
   const shell = new TestShell()
   const service = new TimingsCaptureService(shell.mainProcess, new TimingsRecorder())
   const window = shell.openWindow()
@@ -113,7 +113,7 @@ test('counts windows in and out, and forgets closed ones', async () => {
   expect(vi.mocked(console.warn).mock.calls.slice(1)).toEqual([['Webcontents 1 is invalid in enableTimings']])
 })
 
-test('samples the event loop each second, anew after each switch', () => {
+test('samples the event loop each second, and starts afresh each time capture is enabled', () => {
   const service = new TimingsCaptureService(new TestShell().mainProcess, new TimingsRecorder())
   recordEventLoopDelay(service)
   const samples = () => service.report().raw[0]?.lastP50.length

@@ -1,7 +1,7 @@
 import type { IpcRenderer } from 'electron'
 import { type SpanPlace, type TraceAbort, traceChannels, type TraceLine, type Tracer } from './tracer.ts'
 
-/** Hands a window's traces on to the main process. Nobody waits for it, and its failures stop nobody. */
+/** Forwards a window's traces to the main process. Failures are logged, never thrown. */
 export class TraceClient implements Tracer {
   readonly #page: IpcRenderer
 

@@ -85,7 +85,7 @@ test('writes and reports the first abort of a run', async () => {
   ])
 })
 
-test('never stops its caller, and writes no file for a trace that is not known', async () => {
+test('never throws, and writes no file for an unknown trace', async () => {
   const trace = new Trace('../../elsewhere')
   await trace.startTrace()
   const span = trace.getTraceSpan('TOP')

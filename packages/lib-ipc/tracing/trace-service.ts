@@ -7,7 +7,7 @@ import type { MainChannel } from '../rpc/main-process.ts'
 import { setOwnTracer } from './own-tracer.ts'
 import { type SpanPlace, type TraceAbort, traceChannels, type TraceLine, type Tracer } from './tracer.ts'
 
-/** A trace's name becomes a file name, so no other ones are written. */
+/** A trace's name becomes a file name, so only these names are accepted. */
 const knownTraces = ['connection']
 const banner = '=-=-=-=-=-=-=-=-=-=-=-=NEW-TRACE-=-=-=-=-=-=-=-=-=-=-='
 const infoSpan = 'trace-info'
@@ -17,7 +17,7 @@ interface TraceRecord {
   startTime: number
   /** Top-level spans that have begun and not ended. */
   pendingSpans: number
-  /** How deep each span stands in the tree. */
+  /** The depth of each span in the tree. */
   levels: Map<string, number>
 }
 
@@ -70,7 +70,7 @@ export class TraceService implements Tracer {
   startSpan({ traceName, spanId, parentSpanId }: SpanPlace): void {
     const trace = this.#traces.get(traceName)
     if (!trace) {
-      // Only a message: a diagnostic must not stop what it follows.
+      // Log instead of throwing: tracing must not break the operation that it traces.
       console.error('startSpan called with non-existent trace. Make sure you have started your trace.', traceName)
       return
     }

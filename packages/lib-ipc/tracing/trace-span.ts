@@ -3,7 +3,7 @@ import type { AbortReason } from './abort-reason.ts'
 import { ownTracer } from './own-tracer.ts'
 import type { SpanPlace } from './tracer.ts'
 
-/** One step of a trace; it begins when it is made. Everything it says stands in the process's own log too. */
+/** One step of a trace, which starts when it is constructed. Its messages also go to the process's log. */
 export class TraceSpan {
   readonly #place: SpanPlace
   readonly #tracer = ownTracer()

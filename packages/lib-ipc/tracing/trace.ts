@@ -1,7 +1,7 @@
 import { ownTracer } from './own-tracer.ts'
 import { TraceSpan } from './trace-span.ts'
 
-/** A long operation that is followed through all processes. It holds only its name: make one wherever it is needed. */
+/** A long operation that is traced across processes. It holds only its name, so create one wherever it is needed. */
 export class Trace {
   readonly #name: string
 
@@ -22,7 +22,7 @@ export class Trace {
   }
 }
 
-/** Follows a user's way into a room, from the click to the connected session. */
+/** Traces joining a room, from the click to the connected session. */
 export class ConnectionTrace extends Trace {
   constructor() {
     super('connection')

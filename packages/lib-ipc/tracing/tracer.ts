@@ -1,6 +1,6 @@
 import type { AbortReason } from './abort-reason.ts'
 
-/** A span as it travels: its trace, its own name and its parent's. */
+/** Identifies a span in IPC messages. */
 export interface SpanPlace {
   traceName: string
   spanId: string

@@ -1,7 +1,7 @@
 import type { Point } from './geometry.ts'
 import type { SurfaceType } from './surfaces.ts'
 
-/** A stroke on a shared surface; its clock and author name it. */
+/** A stroke on a shared surface, identified by its clock and author. */
 export interface Drawing {
   clock: number
   surfaceType: SurfaceType

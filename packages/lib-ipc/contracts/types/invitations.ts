@@ -11,7 +11,7 @@ export interface InviteLink {
   link: string
 }
 
-/** How far the cloud's mail sender has come with a mail. */
+/** The delivery state that the cloud's mail sender reports. */
 export type EmailDeliveryState = 'SUCCESS' | 'ERROR' | 'RETRY'
 
 /** A mail that the cloud is to send. */
@@ -24,9 +24,8 @@ export interface MailRecord {
   delivery?: { state: EmailDeliveryState }
 }
 
-/** Whether it invites somebody to a room. */
 export const isOrvelleInviteMail = ({ template }: MailRecord): boolean => template.name === 'email_invite'
 
-/** Whether it invites somebody to the application. */
+/** Whether the mail invites a new user to the application rather than to a room. */
 export const isUserInviteMail = ({ template }: MailRecord): boolean =>
   ['email_invite_new_user', 'email_invite_new_user_parameterized_download'].includes(template.name)

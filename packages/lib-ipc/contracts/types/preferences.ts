@@ -3,7 +3,7 @@ import type { OrvelleJoinRequest } from './rooms.ts'
 
 export type SharingNotificationPreference = 'always' | 'not-this-session' | 'never'
 
-/** The preferences and marks of this installation. */
+/** The preferences and one-time flags of this installation. */
 export interface LocalAppSettings {
   launchOnLogin: boolean
   joinOnLaunch: boolean
@@ -25,7 +25,7 @@ export interface LocalAppSettings {
   activePermissionsCheck: OrvelleJoinRequest | null
   numberOfUserSessions: number
   staleFriends?: FriendEntry[]
-  /** Of the rooms and of the collaborators. */
+  /** The heights of the rooms pane and the collaborators pane. */
   panelHeightPercentages: [number, number]
   shouldShowFeedbackBanner: boolean
   hasCompletedAppOnboarding: boolean

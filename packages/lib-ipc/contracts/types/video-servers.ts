@@ -1,4 +1,4 @@
-/** Where and as whom a user joins the two conferences of a room; `av` names the audio/video conference. */
+/** The servers and credentials for a room's two conferences; `av` stands for the audio/video conference. */
 export interface VideoServerConfig {
   url: string
   appId: string
@@ -18,7 +18,7 @@ export interface VideoServerConfig {
   avWebsocketKeepAliveUrl: string
   avJwtToken: string
   ignoreDomain?: string
-  /** Transcription is offered. */
+  /** Whether transcription is offered. */
   transcriptionDogfooding?: boolean
   tolvaneTranscription?: boolean
 }
