@@ -7,6 +7,8 @@ const pixelsPerNotch = 120
 const maxNotches = 30
 /** The user counts as moving the pointer for this long after the last sign of it. */
 const userMovingMs = 300
+/** The user takes the pointer from a member who holds a button by moving it this far. */
+const takeBackPixels = 30
 const thawWaitMs = 2000
 const thawPollMs = 2
 const rightButton = 3
@@ -26,6 +28,7 @@ export class Pointer {
   readonly #wheelRest = { x: 0, y: 0 }
   /** Where the pointer was last put or seen. Any other position is the user's doing. */
   #expected?: Point
+  #pressedAt?: Point
   #userPosition?: Point
   #userMovedAt = -Infinity
   #isUserPressing = false
@@ -47,7 +50,8 @@ export class Pointer {
 
   /** Finds out what the user has done with the pointer since the last look. */
   async observe(): Promise<void> {
-    if (this.#isInUse) return
+    if (this.#held.size > 0) return this.#yieldToUser()
+    if (this.#isThawing) return
     const expected = this.#expected
     const { x, y, isPressed } = await this.#query()
     this.#isUserPressing = isPressed
@@ -75,6 +79,7 @@ export class Pointer {
   press(member: string, button: number): void {
     if (!this.#held.has(button)) this.#fake(buttonPress, button)
     this.#held.set(button, member)
+    this.#pressedAt = this.#expected
   }
 
   async release(button: number): Promise<void> {
@@ -102,6 +107,19 @@ export class Pointer {
    */
   get #isInUse(): boolean {
     return this.#held.size > 0 || this.#isThawing
+  }
+
+  /** A held button leaves the user no click of their own, and a member whose connection hangs would never release it. */
+  async #yieldToUser(): Promise<void> {
+    // A frozen pointer is still reported at the press.
+    const ours = [this.#expected, this.#pressedAt]
+    const { x, y } = await this.#query()
+    const isNear = (point?: Point) => point && Math.hypot(x - point.x, y - point.y) < takeBackPixels
+    if (ours.some(isNear) || this.#held.size === 0 || !this.#expected) return
+    this.#userPosition = { x, y }
+    this.#userMovedAt = performance.now()
+    this.moveTo(this.#expected)
+    await Promise.all([...this.#held.keys()].map((button) => this.release(button)))
   }
 
   #turn(axis: keyof Point, pixels: number, [back, forth]: [number, number]): void {

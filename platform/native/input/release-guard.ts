@@ -1,0 +1,30 @@
+import { spawn } from 'node:child_process'
+import { Socket } from 'node:net'
+import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
+
+const [keyRelease, buttonRelease] = [3, 5]
+
+/**
+ * X11 keeps injected keys and buttons down when the program that pressed them is killed. A shell waits for the end of
+ * a pipe from this process, and then runs this file to release them. Returns a function that ends the shell.
+ */
+export function startReleaseGuard(display = process.env.DISPLAY): () => void {
+  const guard = spawn('/bin/sh', ['-c', 'read -r _; exec "$@"', 'sh', process.execPath, import.meta.filename], {
+    env: { DISPLAY: display, XAUTHORITY: process.env.XAUTHORITY, HOME: process.env.HOME },
+    stdio: ['pipe', 'ignore', 'ignore'],
+    detached: true,
+  })
+  guard.on('error', (error) => console.warn('Failed to start the guard for injected keys:', error.message))
+  guard.unref()
+  if (guard.stdin instanceof Socket) guard.stdin.unref()
+  return () => void guard.kill()
+}
+
+if (import.meta.main) {
+  const { client, root, extensions } = await XDisplay.open()
+  const modifierCodes = await ask<number[][]>((answer) => client.GetModifierMapping(answer))
+  for (const code of modifierCodes.flat()) if (code) extensions.xtest.FakeInput(keyRelease, code, 0, root, 0, 0)
+  for (const button of [1, 2, 3]) extensions.xtest.FakeInput(buttonRelease, button, 0, root, 0, 0)
+  await ask((answer) => client.GetInputFocus(answer))
+  client.terminate()
+}
