@@ -1,6 +1,6 @@
 import type { MessageBoxOptions, OpenDialogOptions, SourcesOptions } from 'electron'
-import type { DesktopRemoteService as Contract } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
-import type { DesktopCaptureSource } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { DesktopRemoteService as Contract, SnapshotOptions } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import type { DesktopCaptureSource, DisplaySnapshot } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { type BuildEnvironment, buildEnvironment } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
@@ -38,5 +38,16 @@ export class DesktopRemoteService implements Hosted<Contract> {
       thumbnailDataURL: thumbnail.toDataURL(),
       display_id,
     }))
+  }
+
+  async getDisplaySnapshots(options: SnapshotOptions): Promise<{ displays: DisplaySnapshot[] }> {
+    const { maxWidth: width, maxHeight: height } = options.thumbnailSize
+    const sources = await desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width, height } })
+    const displays = sources.map(({ display_id, thumbnail }) => ({
+      display_id,
+      ...thumbnail.getSize(),
+      bitmap: thumbnail.bitmap.pixels,
+    }))
+    return { displays }
   }
 }

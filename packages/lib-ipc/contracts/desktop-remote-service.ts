@@ -7,7 +7,11 @@ import type {
 } from 'electron'
 import type { BuildEnvironment } from '../helpers/build-environment.ts'
 import { defineService } from '../rpc/service-descriptor.ts'
-import type { DesktopCaptureSource } from './types/displays.ts'
+import type { DesktopCaptureSource, DisplaySnapshot } from './types/displays.ts'
+
+export interface SnapshotOptions {
+  thumbnailSize: { maxWidth: number; maxHeight: number }
+}
 
 export interface DesktopRemoteService {
   showMessageBox(options: MessageBoxOptions): Promise<MessageBoxReturnValue>
@@ -20,6 +24,7 @@ export interface DesktopRemoteService {
   getArgv(): Promise<string[]>
   getEnvVariable<Name extends keyof BuildEnvironment>(name: Name): Promise<BuildEnvironment[Name]>
   getDesktopCapturerSources(options: SourcesOptions): Promise<DesktopCaptureSource[]>
+  getDisplaySnapshots(options: SnapshotOptions): Promise<{ displays: DisplaySnapshot[] }>
 }
 
 export const desktopRemoteService = defineService<DesktopRemoteService>('desktop-remote-service', {
@@ -31,4 +36,5 @@ export const desktopRemoteService = defineService<DesktopRemoteService>('desktop
   getArgv: 'function',
   getEnvVariable: 'function',
   getDesktopCapturerSources: 'function',
+  getDisplaySnapshots: 'function',
 })

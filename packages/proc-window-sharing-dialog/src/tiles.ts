@@ -1,5 +1,5 @@
 import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
-import type { DesktopCaptureSource } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { DesktopCaptureSource, DisplaySnapshot } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { isOwnPairWindow, isOwnTabWindow } from '@orvelle/lib-ipc/helpers/own-windows.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
@@ -12,9 +12,16 @@ export interface WindowTile {
   picture: string
 }
 
-export function fetchSources(type: 'screen' | 'window'): Promise<DesktopCaptureSource[]> {
-  const thumbnailSize = { width: 300, height: 300 }
-  return createProxy(desktopRemoteService).getDesktopCapturerSources({ types: [type], thumbnailSize })
+const thumbnailSide = 300
+
+export function fetchWindowSources(): Promise<DesktopCaptureSource[]> {
+  const thumbnailSize = { width: thumbnailSide, height: thumbnailSide }
+  return createProxy(desktopRemoteService).getDesktopCapturerSources({ types: ['window'], thumbnailSize })
+}
+
+export async function fetchDisplays(): Promise<DisplaySnapshot[]> {
+  const thumbnailSize = { maxWidth: thumbnailSide, maxHeight: thumbnailSide }
+  return (await createProxy(desktopRemoteService).getDisplaySnapshots({ thumbnailSize })).displays
 }
 
 /** One tile for each source that is among the offered windows. Other members' windows can't be passed on. */

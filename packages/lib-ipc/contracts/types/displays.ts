@@ -28,6 +28,15 @@ export interface DisplayChangeRequest {
   resizedDisplays: OrvelleDisplay[]
 }
 
+export interface DisplaySnapshot {
+  /** The screen service's id of the display, as a string. */
+  display_id: string
+  width: number
+  height: number
+  /** Red, green, blue and alpha of each pixel, row after row. */
+  bitmap: Uint8Array
+}
+
 export interface DesktopCaptureSource {
   id: string
   name: string
