@@ -16,13 +16,13 @@ export const shortText = v.pipe(v.string(), v.maxLength(1000))
 /** Each entry may open a window or inject an event, so a list must not be endless. */
 export const listOf = <Item extends v.GenericSchema>(item: Item) => v.pipe(v.array(item), v.maxLength(100))
 
-/** A drag may leave the surface, so a value outside 0 to 1 is clamped, not refused. */
+/** A drag may leave the surface, so a value outside 0 to 1 is clamped. A stroke could otherwise cover the desktop. */
 export const fraction = v.pipe(
   finite,
   v.transform((value) => clamp(value, 0, 1)),
 )
 export const point = v.object({ x: finite, y: finite })
-/** A pointer position in fractions of a surface. */
+/** A position in fractions of a surface. */
 export const position = v.object({ x: fraction, y: fraction })
 
 const counter = between(0, 2 ** 31)
@@ -33,7 +33,7 @@ export const drawing: v.GenericSchema<Drawing> = v.object({
   authorId: shortText,
   receiverId: shortText,
   colorId: integer,
-  path: listOf(point),
+  path: listOf(position),
 })
 
 export const drawingPointUpdate: v.GenericSchema<DrawingPointUpdate> = v.object({
@@ -41,7 +41,7 @@ export const drawingPointUpdate: v.GenericSchema<DrawingPointUpdate> = v.object(
   authorId: shortText,
   receiverId: shortText,
   pointId: counter,
-  point,
+  point: position,
 })
 
 const pixels = between(1, 16_384, finite)

@@ -1,6 +1,6 @@
 import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
 import { expect, test } from 'vitest'
-import { appNameOf, remoteRecords } from './remote-records.ts'
+import { appNameOf, hasUsableSize, remoteRecords } from './remote-records.ts'
 
 test.each([
   ['ann', 'ann:window:7', 'ann:window:7'],
@@ -22,6 +22,13 @@ test('a display takes the place of the windows, at its logical size', () => {
   expect(remoteRecords({ ...shared, locked: false }, { sharer: 'ann', local: 'me' })).toMatchObject([
     { w: 2000, h: 1000, surfaceType: 'display', canonicalId: 'ann:display:1' },
   ])
+})
+
+test('a member can open only so many windows, and none of an absurd shape', () => {
+  const positions = Array.from({ length: 100 }, (_, id) => makeWindow(id))
+  expect(remoteRecords({ positions, locked: false }, { sharer: 'ann', local: 'me' })).toHaveLength(24)
+  const sizes = [{ w: 60, h: 900 }, { w: 1, h: 900 }, { w: 1e9, h: 1 }, { w: 0, h: 0 }, { w: -5, h: -5 }]
+  expect(sizes.map((size) => hasUsableSize(makeWindow(1, size)))).toEqual([true, false, false, false, false])
 })
 
 test.each([

@@ -5,16 +5,26 @@ import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
 type Shared = Pick<PeerMessage<'WINDOW_BOUNDS_EVENT'>, 'positions' | 'sharedDisplay' | 'locked'>
 type Devices = { sharer: string; local: string }
 
+/** Each record opens a window with a process of its own. */
+const mostSurfaces = 24
+/** A pair window keeps its shape at its minimum size, so a sliver would become too large for the display server. */
+const aspectRatios = { lowest: 1 / 16, highest: 100 }
+
 /** What a member's bounds message asks us to show, with sizes in the sharer's logical pixels. */
 export function remoteRecords({ positions, sharedDisplay, locked }: Shared, devices: Devices): WindowData[] {
   if (locked) return []
   const records = sharedDisplay ? [{ ...sharedDisplay, surfaceType: SurfaceType.DISPLAY }] : positions
   return records
     .filter(({ removed }) => !removed)
+    .slice(0, mostSurfaces)
     .map((record) => {
       const scale = record.scaleFactor || 1
       return { ...record, w: record.w / scale, h: record.h / scale, canonicalId: ownCanonicalId(record, devices) }
     })
+}
+
+export function hasUsableSize({ w, h }: WindowData): boolean {
+  return h >= 1 && w / h >= aspectRatios.lowest && w / h <= aspectRatios.highest
 }
 
 /** A member can name only its own surfaces; another id would take that surface's place on the overlay. */

@@ -6,7 +6,7 @@ import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { Peer } from '../peers/peer.ts'
-import { remoteRecords } from './remote-records.ts'
+import { hasUsableSize, remoteRecords } from './remote-records.ts'
 import type { SurfaceRegistry } from './surface-registry.ts'
 import type { OpenView } from './surface-view.ts'
 import { Surface, type SurfaceContext } from './surface.ts'
@@ -66,7 +66,7 @@ export class RemoteSurfaces {
     for (const canonicalId of this.#failedOpens.keys())
       if (!isListed(canonicalId)) this.#failedOpens.delete(canonicalId)
 
-    for (const record of records.filter(({ w, h }) => w > 0 && h > 0)) {
+    for (const record of records.filter(hasUsableSize)) {
       const surface = this.remoteWindows.find(({ canonicalId }) => canonicalId === record.canonicalId)
       if (surface) surface.update(record)
       else void this.#open(record, message.sourceMetaData.platform === 'windows')
