@@ -27,8 +27,10 @@ test("follows other programs' windows and menus, and asks again only about what 
   xdotool('mousemove 1500 800 mouseup 1 keyup ctrl')
   await expectListed({ title: 'Front' }, { title: 'Back' })
 
+  // A sandboxed program states the process id that it has in its sandbox.
+  x.setNumbers(backId!, '_NET_WM_PID', 'CARDINAL', [2])
   xdotool(`windowmove ${backId} 900 100 set_window --name Renamed ${backId} windowraise ${backId}`)
-  await expectListed({ title: 'Renamed', bounds: { x: expect.closeTo(900, -1) } }, { title: 'Front' })
+  await expectListed({ title: 'Renamed', pid: back.pid, bounds: { x: expect.closeTo(900, -1) } }, { title: 'Front' })
   xdotool(`windowminimize ${frontId}`)
   await expectListed({ title: 'Renamed' }, { title: 'Front', isVisible: false })
   front.kill()

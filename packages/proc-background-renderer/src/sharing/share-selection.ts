@@ -20,7 +20,7 @@ export class ShareSelection extends DelegatingEventEmitter<LocalSharesEvents> im
   readonly #reader: Reader
   /** In the order of sharing. */
   readonly #windowIds = new Set<number>()
-  readonly #vanished = new Map<number, { wasFullscreen: boolean; at: number }>()
+  readonly #vanished = new Map<number, { window: WindowData; at: number }>()
   #display: OrvelleDisplay | undefined
   #remoteControlEnabled = true
 
@@ -91,21 +91,23 @@ export class ShareSelection extends DelegatingEventEmitter<LocalSharesEvents> im
 
   #onWindowsChanged(): void {
     const { shareableWindows } = filterWindows(this.#reader.windowData, this.#windowIds)
-    const find = (wid: number) => shareableWindows.find(({ id }) => id === wid)
-    for (const [wid, { wasFullscreen, at }] of this.#vanished) {
+    // X11 gives the next program that starts the window ids of one that has just ended.
+    const find = (former: WindowData) => shareableWindows.find(({ id, pid }) => id === former.id && pid === former.pid)
+    for (const [wid, { window, at }] of this.#vanished) {
       if (Date.now() - at > returnTimeMs) this.#vanished.delete(wid)
-      else if (find(wid)?.fullscreen === !wasFullscreen) {
-        const change = wasFullscreen ? 'after leaving fullscreen' : 'now that it is fullscreen'
+      else if (find(window)?.fullscreen === !window.fullscreen) {
+        const change = window.fullscreen ? 'after leaving fullscreen' : 'now that it is fullscreen'
         logger.warn(`Re-sharing window ${change}`, { wid })
         this.#vanished.delete(wid)
         this.#windowIds.add(wid)
       }
     }
-    for (const { id: wid, fullscreen } of this.filteredWindows.sharedWindows) {
-      if (find(wid)) continue
+    for (const window of this.filteredWindows.sharedWindows) {
+      if (find(window)) continue
+      const wid = window.id
       logger.info('Unsharing window, which has gone', { wid })
       this.#windowIds.delete(wid)
-      this.#vanished.set(wid, { wasFullscreen: fullscreen, at: Date.now() })
+      this.#vanished.set(wid, { window, at: Date.now() })
     }
     this.#update()
   }

@@ -180,6 +180,14 @@ test.for([
   expect(shares.entries.map(({ wid }) => wid)).toEqual(shared)
 })
 
+test("another program's window that gets the id of a shared one is not shared", async () => {
+  const { sharing, shares, show } = await startSession([makeWindow(1)])
+  await sharing.startSharingWindow(1)
+  await show(makeWindow(1, { pid: 2 }))
+  await show(makeWindow(1, { pid: 2, fullscreen: true }))
+  expect(shares.entries).toEqual([])
+})
+
 test('a member hears of a change at once, and of the same state every 1500 ms', async () => {
   const { sharing, show, join } = await startSession([makeWindow(1, { x: 100 }), makeWindow(2)])
   const { sent, leave } = join()
