@@ -35,13 +35,12 @@ test('fractions become a rectangle in the area, and the lower limit wins', () =>
 })
 
 test('the hit test finds the frontmost entry that can be seen', () => {
-  const seen = { hidden: false, onVisibleSpace: true, bounds: area }
+  const seen = { hidden: false, bounds: area }
   const entries = [
     { ...seen, order: 5 },
     { ...seen, order: 4 },
     { ...seen, order: 3, bounds: undefined },
     { ...seen, order: 2, hidden: true },
-    { ...seen, order: 1, onVisibleSpace: false },
   ]
   expect(topmostEntryAt(entries, { x: 100, y: 50 })?.order).toBe(4)
   expect(topmostEntryAt(entries, { x: 99, y: 50 })).toBeUndefined()

@@ -6,7 +6,6 @@ export interface WindowListEntry {
   /** Lower is nearer the front. */
   order: number
   hidden: boolean
-  onVisibleSpace: boolean
   bounds?: Bounds
 }
 
@@ -16,6 +15,6 @@ export function topmostEntryAt<Entry extends WindowListEntry>(
   point: Point,
 ): Entry | undefined {
   return entries
-    .filter(({ bounds, hidden, onVisibleSpace }) => bounds && !hidden && onVisibleSpace && pointInRect(bounds, point))
+    .filter(({ bounds, hidden }) => bounds && !hidden && pointInRect(bounds, point))
     .sort((a, b) => a.order - b.order)[0]
 }

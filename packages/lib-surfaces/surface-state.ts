@@ -20,6 +20,8 @@ export interface Surface {
   shared: boolean
   /** It is a pair window. */
   remote: boolean
+  /** It is a share box, which covers nothing. */
+  seeThrough?: boolean
   title: string
   owner: string
 }

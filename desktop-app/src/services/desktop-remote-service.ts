@@ -1,5 +1,8 @@
 import type { MessageBoxOptions, OpenDialogOptions, SourcesOptions } from 'electron'
-import type { DesktopRemoteService as Contract, SnapshotOptions } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import type {
+  DesktopRemoteService as Contract,
+  SnapshotOptions,
+} from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import type { DesktopCaptureSource, DisplaySnapshot } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { type BuildEnvironment, buildEnvironment } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'

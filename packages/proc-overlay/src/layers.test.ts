@@ -16,6 +16,7 @@ test('a window is drawn on only where nothing lies in front of it; a display eve
   const layers = computeLayers(
     [
       surface('display', area, { surfaceType: 'display', shared: true }),
+      surface('box', area, { order: -1, seeThrough: true }),
       surface('front', rect(150, 150, 100, 100), { order: 0 }),
       surface('back', rect(100, 100, 400, 300), { order: 3, shared: true }),
       surface('middle', rect(200, 200, 100, 100), { order: 1 }),
@@ -26,10 +27,10 @@ test('a window is drawn on only where nothing lies in front of it; a display eve
   const seenAt = (x: number, y: number) =>
     layers.filter(({ uncovered }) => uncovered.some((part) => containsPoint(part, { x, y }))).map((l) => l.surface.id)
 
-  expect(seenAt(160, 290)).toEqual(['back', 'middle', 'front', 'display'])
-  expect(seenAt(280, 280)).toEqual(['middle', 'front', 'display'])
-  expect(seenAt(220, 220)).toEqual(['front', 'display'])
-  expect(layers.map(({ border }) => border)).toEqual([rect(102, 102, 397, 297), undefined, undefined, undefined])
+  expect(seenAt(160, 290)).toEqual(['back', 'middle', 'front', 'box', 'display'])
+  expect(seenAt(280, 280)).toEqual(['middle', 'front', 'box', 'display'])
+  expect(seenAt(220, 220)).toEqual(['front', 'box', 'display'])
+  expect(layers.flatMap(({ border }) => border ?? [])).toEqual([rect(102, 102, 397, 297)])
 })
 
 test('the border of a window that fills the work area stays inside it', () => {

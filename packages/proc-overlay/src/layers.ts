@@ -24,7 +24,7 @@ export function computeLayers(surfaces: Iterable<Surface>, area: Bounds): Layer[
   let uncovered = [area]
   for (const surface of frontFirst) {
     layers.unshift({ surface, uncovered, border: surface.shared ? borderOf(surface.bounds, area) : undefined })
-    uncovered = uncovered.flatMap((part) => subtract(part, surface.bounds))
+    if (!surface.seeThrough) uncovered = uncovered.flatMap((part) => subtract(part, surface.bounds))
   }
   return layers
 }

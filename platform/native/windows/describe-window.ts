@@ -93,7 +93,9 @@ async function processOf(x: XDisplay, id: number): Promise<number> {
   const [[stated = 0], machine, [maker]] = await Promise.all([
     x.numbers(id, '_NET_WM_PID'),
     x.property(id, 'WM_CLIENT_MACHINE'),
-    ask<{ value: number[] }[]>((answer) => x.extensions.res.QueryClientIds([{ client: id, mask: byProcessId }], answer)),
+    ask<{ value: number[] }[]>((answer) =>
+      x.extensions.res.QueryClientIds([{ client: id, mask: byProcessId }], answer),
+    ),
   ])
   const isRemote = machine.length > 0 && machine.toString() !== hostname()
   return stated && (stated === process.pid || isRemote) ? stated : (maker?.value[0] ?? stated)

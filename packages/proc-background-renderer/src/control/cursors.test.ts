@@ -13,7 +13,10 @@ import { Cursors } from './cursors.ts'
 
 const bob = { jid: 'bob', name: 'Bob Baker', colorId: 2 } as SessionUser
 
-/** A shared window, partly under a private one; beside them the pair window of Bob's window with the same id. */
+/**
+ * A shared window, partly under a private one; beside them the pair window of Bob's window with the same id. An overlay
+ * and a share box lie over all of them.
+ */
 function setUp(mode: WindowMode = 'control') {
   vi.useFakeTimers()
   const posted: CursorMessage[] = []
@@ -23,6 +26,7 @@ function setUp(mode: WindowMode = 'control') {
 
   const shared = makeWindow(5)
   const overlay = makeWindow(1, { w: 2000, h: 1000, orvelle: true, title: 'orvelle-overlay' })
+  const box = makeWindow(3, { w: 2000, h: 1000, order: -1, mainShareBox: true })
   const pair: RemoteSurface = {
     sharer: bob,
     surfaceType: 'window',
@@ -42,7 +46,7 @@ function setUp(mode: WindowMode = 'control') {
     mouse: { fetchMouseEvents: async () => samples.splice(0) },
     shares: {
       filteredWindows: { ...nothingShared, sharedWindows: [shared] },
-      allLocalWindows: [overlay, makeWindow(2, { x: 300 }), shared],
+      allLocalWindows: [overlay, box, makeWindow(2, { x: 300 }), shared],
     },
     surfaces: { all: [pair], pointedAt: undefined },
     onPointerMoved() {},

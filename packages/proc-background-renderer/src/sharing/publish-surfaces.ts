@@ -85,6 +85,7 @@ function windowSurface(window: WindowData, sources: SurfaceSources): Surface {
     borderColorId: colorId(),
     shared: shares.filteredWindows.sharedWindows.some(({ id }) => id === window.id),
     remote: pairWindow !== undefined,
+    seeThrough: window.mainShareBox,
     title,
     owner,
   }

@@ -2,6 +2,7 @@ import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { type RemoteControlHint, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { pointInRect, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import { minBy } from 'es-toolkit'
+import { isPublishedWindow } from '../sharing/window-exclusion.ts'
 import type { PairWindow } from './pair-window.ts'
 
 const controlHintMs = 1700
@@ -39,7 +40,9 @@ export class RemoteControlHints {
 
   onMousePositionChanged(point: Point): void {
     if (!this.#tracked) return
-    const under = this.#localWindows().filter((local) => local.visible !== false && pointInRect(toRect(local), point))
+    // The pointer passes through overlays and share boxes.
+    const solid = this.#localWindows().filter((local) => isPublishedWindow(local) && !local.mainShareBox)
+    const under = solid.filter((local) => pointInRect(toRect(local), point))
     if (minBy(under, ({ order }) => order)?.id !== this.#tracked.window?.nativeId) this.close(this.#tracked)
   }
 

@@ -27,7 +27,13 @@ test('a display takes the place of the windows, at its logical size', () => {
 test('a member can open only so many windows, and none of an absurd shape', () => {
   const positions = Array.from({ length: 100 }, (_, id) => makeWindow(id))
   expect(remoteRecords({ positions, locked: false }, { sharer: 'ann', local: 'me' })).toHaveLength(24)
-  const sizes = [{ w: 60, h: 900 }, { w: 1, h: 900 }, { w: 1e9, h: 1 }, { w: 0, h: 0 }, { w: -5, h: -5 }]
+  const sizes = [
+    { w: 60, h: 900 },
+    { w: 1, h: 900 },
+    { w: 1e9, h: 1 },
+    { w: 0, h: 0 },
+    { w: -5, h: -5 },
+  ]
   expect(sizes.map((size) => hasUsableSize(makeWindow(1, size)))).toEqual([true, false, false, false, false])
 })
 
