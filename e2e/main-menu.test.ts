@@ -159,8 +159,6 @@ test(
 test(
   'two people meet through a link, become collaborators and call each other',
   async () => {
-    // These calls end within moments, on a busy machine while the conference library is still negotiating.
-    expectErrors('session=P2P', 'Failed to sync up P2P video transfer')
     const office = await openOffice({ hasConference: true })
     const signIn = async (name: string) => {
       const desk = await office.signedIn(name, { args: ['--use-fake-device-for-media-stream'] })

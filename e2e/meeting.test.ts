@@ -94,7 +94,7 @@ test('a third member comes, exchanges messages with both, and moves on to anothe
   const answered = async () => (await carl.person.do(() => services.peers.sendPings())).map(({ timeout }) => !timeout)
   await expect.poll(answered, patience).toEqual([true, true])
 
-  const garden = await team.makeRoom(`Garden ${Date.now()}`) // A second try finds the first one's room.
+  const garden = await team.makeRoom('Garden')
   await carl.person.do(() => services.frontend.goToMainMenuFromSharing())
   await carl.entryOf(garden).click()
   await carl.mainMenu.getByRole('button', { name: 'Yes' }).click()

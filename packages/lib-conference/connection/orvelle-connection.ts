@@ -128,6 +128,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
       disableSuspendVideo: true,
       hiddenDomain: this.#hiddenDomain,
       analytics: {},
+      e2eping: { pingInterval: -1 }, // Nothing reads these pings, and they fail while the bridge channel is not open.
       testing: { disableE2EE: true },
       ...connectOptions,
       p2p: { ...connectOptions.p2p, enabled: isP2pEnabled },

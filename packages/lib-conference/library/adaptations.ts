@@ -1,3 +1,4 @@
+import { leaveAdaptations } from './leave-adaptations.ts'
 import { mediaAdaptations } from './media-adaptations.ts'
 import { signallingAdaptations } from './signalling-adaptations.ts'
 
@@ -9,7 +10,7 @@ export interface Edit {
 }
 
 /** What our build of the client library has over the published one, by name. */
-export const adaptations: Record<string, Edit[]> = { ...signallingAdaptations, ...mediaAdaptations }
+export const adaptations: Record<string, Edit[]> = { ...signallingAdaptations, ...mediaAdaptations, ...leaveAdaptations }
 
 /** The file's code in our build; throws when a place isn't there exactly once. */
 export function adaptLibraryFile(file: string, code: string): string {

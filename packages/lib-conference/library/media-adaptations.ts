@@ -90,7 +90,7 @@ export const mediaAdaptations: Record<string, Edit[]> = {
                 });`,
     },
   ],
-  'a track reaches sessions that begin or end while it is added': [
+  'a track reaches sessions that begin while it is added': [
     {
       file: conference,
       find: '    // Now replace the stream at the lower levels\n',
@@ -107,22 +107,6 @@ export const mediaAdaptations: Record<string, Edit[]> = {
     })
         .catch(error => {
         logger.error(\`replaceTrack failed`,
-    },
-    {
-      file: conference,
-      find: '        replaceTrackPromises.push(this.p2pJingleSession.replaceTrack(oldTrack, newTrack));',
-      replace: `        const session = this.p2pJingleSession;
-        replaceTrackPromises.push(session.replaceTrack(oldTrack, newTrack).catch(error => {
-            if (session === this.p2pJingleSession) throw error;
-        }));`,
-    },
-    {
-      file: 'modules/util/AsyncQueue.js',
-      find: '        this._queue.kill();',
-      replace: `        const callbacks = [];
-        for (let task = this._queue._tasks.head; task; task = task.next) callbacks.push(task.callback);
-        this._queue.kill();
-        for (const callback of callbacks) callback(new Error('The queue has been cleared'));`,
     },
   ],
   // An inactive direction removes the sources, and a return to the bridge would be silent until they are negotiated again.

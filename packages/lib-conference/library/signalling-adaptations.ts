@@ -54,51 +54,6 @@ export const signallingAdaptations: Record<string, Edit[]> = {
         this._receiverVideoConstraints = constraints;`,
     },
   ],
-  'who has left has no media, which is no error': [
-    {
-      file: 'modules/xmpp/SignalingLayerImpl.js',
-      find: '        const lastPresence = this.chatRoom.getLastPresence(owner);',
-      replace: '        const lastPresence = this.chatRoom?.getLastPresence(owner);',
-    },
-    {
-      file: 'modules/xmpp/SignalingLayerImpl.js',
-      find: 'throw new Error(`getPeerMediaInfo - no presence stored for: ${owner}`);',
-      replace: 'return undefined;',
-    },
-    {
-      // The track of a member who has just left is dropped.
-      file: 'modules/RTC/TraceablePeerConnection.js',
-      find: 'GlobalOnErrorHandler.callErrorHandler(new Error(`${this}: no peer media info available for ${ownerEndpointId}`));',
-      replace: 'logger.info(`${this}: no peer media info available for ${ownerEndpointId}`);',
-    },
-    {
-      file: conference,
-      find: 'logger.error(`No participant found for id: ${id}`);',
-      replace: 'logger.info(`No participant found for id: ${id}`);',
-    },
-    {
-      // A session that ends at the same moment drops its tasks.
-      file: 'modules/xmpp/JingleSessionPC.js',
-      find: 'logger.error(`${this} removeRemoteStreamsOnLeave error:`, error);',
-      replace: `logger[this.isP2P || error?.message === 'The queue has been cleared' ? 'info' : 'error'](
-                \`\${this} removeRemoteStreamsOnLeave error:\`, error);`,
-    },
-    {
-      // The last statistics can arrive after the local user's own leave.
-      file: 'modules/statistics/RTPStatsCollector.js',
-      find: 'logger.error(`No participant ID returned by ${track}`);',
-      replace: 'logger.info(`No participant ID returned by ${track}`);',
-    },
-  ],
-  'tracks go with their member, though not every engine reports it': [
-    {
-      file: 'modules/xmpp/JingleSessionPC.js',
-      find: `            if (removeSsrcInfo.length) {
-                this.peerconnection.removeRemoteTracks(id);`,
-      replace: `            this.peerconnection.removeRemoteTracks(id);
-            if (removeSsrcInfo.length) {`,
-    },
-  ],
   'a direct connection takes over once the bridge has brought the first pictures': [
     {
       file: conference,
@@ -107,14 +62,6 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       replace: `        const jid = peer.getJid();
         if (this.deferredStartP2PTask) return;
         if (this.backToP2PDelay > 0) {`,
-    },
-  ],
-  'no direct connection is begun after the leave': [
-    {
-      file: conference,
-      find: 'JitsiConference.prototype._startP2PSession = function (remoteJid) {',
-      replace: `JitsiConference.prototype._startP2PSession = function (remoteJid) {
-    if (!this.room) return;`,
     },
   ],
   'the connection tells shard and region': [
