@@ -10,7 +10,11 @@ export interface Edit {
 }
 
 /** What our build of the client library has over the published one, by name. */
-export const adaptations: Record<string, Edit[]> = { ...signallingAdaptations, ...mediaAdaptations, ...leaveAdaptations }
+export const adaptations: Record<string, Edit[]> = {
+  ...signallingAdaptations,
+  ...mediaAdaptations,
+  ...leaveAdaptations,
+}
 
 /** The file's code in our build; throws when a place isn't there exactly once. */
 export function adaptLibraryFile(file: string, code: string): string {

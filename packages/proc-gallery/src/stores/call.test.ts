@@ -103,12 +103,13 @@ test('a slow leave runs once, and reports repeated requests and its slowness', a
   expect(frontend.closeSharingWindow).toHaveBeenCalledOnce()
 })
 
-test('a lost connection ends the chat and the window, and no leave follows', async () => {
+test('a lost connection ends the chat, the tutorial and the window, and no leave follows', async () => {
   appear()
   desktop.showErrorBox.mockReturnValue(new Promise(() => {}))
   useCall().interrupted()
   await useCall().leave()
   expect(chatHub.send.mock.calls).toEqual([['session-ended']])
+  expect(frontend.closeOnboardingGame).toHaveBeenCalledOnce()
   expect(desktop.showErrorBox).toHaveBeenCalledBefore(frontend.closeSharingWindow)
   expect(session.leaveSession).not.toHaveBeenCalled()
   expect(mainMenu.showFeedbackBanner).not.toHaveBeenCalled()

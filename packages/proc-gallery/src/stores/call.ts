@@ -119,8 +119,7 @@ export const useCall = defineStore('call', {
       this.leaveInProgress = true
       useRoom().stay.end()
       void useChat().endChat()
-      logger.warnIfFails('Failed to close the open dialog', () => frontend().closeDialog())
-      useDevices().disableUserDevices()
+      stopActivities()
       const { title, advice: content } = unreachable
       logger.warnIfFails('Failed to show the lost connection', () => desktop().showErrorBox({ title, content }))
       logger.warnIfFails('Failed to close the window', () => this.closeWindow())
@@ -170,10 +169,15 @@ function reportJoin({ orvelle, localUser }: JoinRequest, outcome: Record<string,
   logger.warnIfFails('Failed to send the join metric', () => metrics().sendMetric('JoiningOrvelleSession', attributes))
 }
 
-async function leaveSession(): Promise<void> {
+/** Turns the devices off and closes the tutorial and the open dialog, without waiting for any of it. */
+function stopActivities(): void {
   useDevices().disableUserDevices()
   useTutorial().closeOnboardingGame(true)
   logger.warnIfFails('Failed to close the open dialog', () => frontend().closeDialog())
+}
+
+async function leaveSession(): Promise<void> {
+  stopActivities()
   try {
     await session().leaveSession()
   } catch (error) {
