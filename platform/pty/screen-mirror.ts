@@ -30,6 +30,10 @@ export class ScreenMirror {
     this.#watchModes()
   }
 
+  get parser(): headless.IParser {
+    return this.#terminal.parser
+  }
+
   /** Calls back in the same step in which the screen takes the text, so no snapshot falls between the two. */
   write(text: string, onTaken: () => void): void {
     this.#terminal.write(text, () => {

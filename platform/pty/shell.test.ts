@@ -43,6 +43,24 @@ test("starts at home with the user's variables and none of the application's, an
   expect(seen.output).not.toContain('secret')
 })
 
+test("inherits no descriptor but its terminal, not even an earlier shell's", async () => {
+  startShell()
+  const { shell, seen, printed } = startShell()
+  shell.write('readlink /proc/$$/fd/*; echo status$?\r')
+  await printed(/status\d/)
+  const files = new Set(seen.output.match(/\/dev\/\S+|\w+:\[.*\]/g))
+  files.delete('/dev/tty') // The shell opens this one itself.
+  expect([...files]).toEqual([expect.stringMatching(/^\/dev\/pts\/\d+$/)])
+})
+
+test('takes a long paste while the program is waiting to print, and loses none of it', async () => {
+  const { shell, printed } = startShell()
+  shell.write('stty raw -echo; echo ready$?; head -c 500000 | tee /dev/tty | wc -c\r')
+  await printed(/ready0/)
+  shell.write('é'.repeat(250_000))
+  await printed(/é500000\n/)
+})
+
 test('holds a flood up until the output is acknowledged, and loses none of it', async () => {
   const { shell, seen, printed } = startShell()
   shell.write('stty -echo; echo ready$?\r')

@@ -1,4 +1,6 @@
-import { type IPty, spawn } from '@lydell/node-pty'
+import { spawn } from '@lydell/node-pty'
+import { withoutOpenFiles } from '@orvelle/shell/system/without-open-files.ts'
+import { PtyInput, type UnixPty } from './pty-input.ts'
 import { type Grid, ScreenMirror } from './screen-mirror.ts'
 import { chooseShell, shellEnvironment } from './shell-environment.ts'
 import { signalSession } from './signal-session.ts'
@@ -17,7 +19,8 @@ export interface ShellListener {
 
 /** The user's shell in a pseudo-terminal. A snapshot holds exactly the output that was handed on before it. */
 export class Shell {
-  readonly #pty: IPty
+  readonly #pty: UnixPty
+  readonly #input: PtyInput
   readonly #mirror: ScreenMirror
   readonly #listener: ShellListener
   #waiting = ''
@@ -31,7 +34,9 @@ export class Shell {
     const env = shellEnvironment(environment, program)
     this.#listener = listener
     this.#mirror = new ScreenMirror(grid)
-    this.#pty = spawn(program, [], { ...grid, name: 'xterm-256color', cwd: environment.HOME, env })
+    const options = { ...grid, name: 'xterm-256color', cwd: environment.HOME, env }
+    this.#pty = spawn(...withoutOpenFiles(program), options) as UnixPty
+    this.#input = new PtyInput(this.#pty)
     this.#pty.onData((text) => {
       this.#waiting += text
       this.#handOn()
@@ -45,13 +50,18 @@ export class Shell {
     })
   }
 
+  /** That of the emulator which makes the snapshots. */
+  get parser(): ScreenMirror['parser'] {
+    return this.#mirror.parser
+  }
+
   write(text: string): void {
-    if (!this.#hasExited) this.#pty.write(text)
+    this.#input.write(text)
   }
 
   resize(grid: Grid): void {
     this.#mirror.resize(grid)
-    if (!this.#hasExited) this.#pty.resize(grid.cols, grid.rows)
+    if (!this.#input.isClosed) this.#pty.resize(grid.cols, grid.rows)
   }
 
   snapshot(): string {

@@ -1,6 +1,7 @@
 import type { Send, ShellEvents, ShellRequests } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { ignoreHugeCounts } from '@orvelle/lib-surfaces/ignore-huge-counts.ts'
 import type { Shell } from '@orvelle/pty/shell.ts'
 import type { WindowStep } from '../windows/kinds/window-steps.ts'
 
@@ -29,7 +30,9 @@ export const serveShell: WindowStep = async ({ handle, window, options }) => {
   }
 
   serve('shell-spawn', (grid) => {
-    shell ??= new pty.Shell(grid, { onOutput: (text) => send('shell-output', text), onExit: () => send('shell-exit') })
+    if (shell) return
+    shell = new pty.Shell(grid, { onOutput: (text) => send('shell-output', text), onExit: () => send('shell-exit') })
+    ignoreHugeCounts(shell.parser)
   })
   serve('shell-write', (text) => shell?.write(text))
   serve('shell-acknowledge', () => shell?.acknowledge())

@@ -1,4 +1,5 @@
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { ignoreHugeCounts } from '@orvelle/lib-surfaces/ignore-huge-counts.ts'
 import { CanvasAddon } from '@xterm/addon-canvas'
 import { Terminal } from '@xterm/xterm'
 import './emulator.css'
@@ -14,7 +15,9 @@ const logger = rootLogger.namespace('pairshell-renderer')
 
 /** The emulator takes output from the start, before it has a place on the page. */
 export function createEmulator(): Terminal {
-  return (globalThis.emulator = new Terminal({ fontFamily, logLevel: 'off' }))
+  const terminal = new Terminal({ fontFamily, logLevel: 'off' })
+  ignoreHugeCounts(terminal.parser)
+  return (globalThis.emulator = terminal)
 }
 
 /** The emulator measures its cells once, so it waits for the font. */

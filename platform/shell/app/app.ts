@@ -14,6 +14,7 @@ import { followCompositor } from '../windows/follow-compositor.ts'
 import { keepPopupsOnTop } from '../windows/keep-popups-on-top.ts'
 import { openSpareWindow } from '../windows/open-window.ts'
 import { XDisplay } from '../x11/x-display.ts'
+import { withoutOpenFiles } from '../system/without-open-files.ts'
 import { CommandLine } from './command-line.ts'
 import { InstanceLock, type SecondInstance } from './instance-lock.ts'
 import { defaultPath, type PathName } from './paths.ts'
@@ -192,7 +193,7 @@ class App extends EventEmitter {
     this.#lock?.release()
     if (this.#relaunch) {
       const { execPath = process.execPath, args = process.argv.slice(1) } = this.#relaunch
-      spawn(execPath, args, { detached: true, stdio: 'inherit' }).unref()
+      spawn(...withoutOpenFiles(execPath, args), { detached: true, stdio: 'inherit' }).unref()
     }
     process.exit(code)
   }

@@ -1,0 +1,15 @@
+import { existsSync } from 'node:fs'
+
+/** Node can't mark a descriptor as close-on-exec, and a plain `sh` can't close one above 9. */
+const bash = '/bin/bash'
+const closeAndRun = 'for fd in /proc/$$/fd/*; do fd=${fd##*/}; ((fd > 2)) && exec {fd}>&-; done; exec "$@"'
+
+/**
+ * Returns a command that runs the program with its three standard streams and no other descriptor. Native modules
+ * leave theirs inheritable, and a program that held a pseudo-terminal could type into it and would keep it alive.
+ */
+export function withoutOpenFiles(program: string, args: string[] = []): [program: string, args: string[]] {
+  if (!existsSync(bash)) return [program, args]
+  // The first two options keep bash from reading the user's start-up files.
+  return [bash, ['--norc', '-p', '-c', closeAndRun, 'bash', program, ...args]]
+}
