@@ -31,6 +31,7 @@ test('texts become messages in the order of their times, one for each id', () =>
     record(
       'x',
       `[DEVICE-ID:d-1]${JSON.stringify({ type: 'chat-text', id: 'm', text: 'hi', replyToMessageId: 'old' })}`,
+      { currentUserId: 'ann' },
     ),
     record('m', 'again'),
     record('early', 'early', { timestamp: '2026-07-11T00:00:00Z' }),

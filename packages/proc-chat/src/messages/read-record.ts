@@ -9,6 +9,8 @@ const routedRecord = v.object({
   participantId: v.pipe(v.string(), v.nonEmpty()),
   message: v.optional(v.string(), ''),
   messageId: v.optional(v.string()),
+  /** Our own endpoint id. */
+  currentUserId: lenient(v.string()),
   nickname: lenient(v.string()),
   timestamp: timeOrNow,
 })
@@ -48,8 +50,10 @@ export type Received = ReceivedText | ReceivedChange | ReceivedFilePart
 export function readRecord(input: unknown): Received | undefined {
   const parsed = v.safeParse(routedRecord, input)
   if (!parsed.success) return undefined
-  const { participantId: from, messageId, nickname, timestamp } = parsed.output
-  const { text, deviceId } = readDeviceMarker(parsed.output.message)
+  const { participantId: from, messageId, currentUserId, nickname, timestamp } = parsed.output
+  const { text, deviceId: claimedDeviceId } = readDeviceMarker(parsed.output.message)
+  // The device id makes a message the user's own, and any member can copy it.
+  const deviceId = from === currentUserId ? claimedDeviceId : undefined
 
   const json = parseJson(text)
   const payload = parseFileTransferMessage(json)

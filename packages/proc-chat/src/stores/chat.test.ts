@@ -67,16 +67,20 @@ test('what comes or is sent during the load joins the history and loses none of 
   expect(files.idsIn(dayFile('a'))).toHaveLength(3)
 })
 
-test("a switch first saves into the old room's files, and drops a load that it overtakes", async () => {
+test('what is on its way during a switch goes into the former room, and the list shows the last room', async () => {
   files.texts.set(dayFile('b'), JSON.stringify([message('in b')]))
   await enter()
+  const answer = Promise.withResolvers<boolean>()
+  session.sendChatMessage.mockReturnValueOnce(answer.promise)
+  void send('sent')
   useInbox().takeBatch([record('in a', 'in a')])
-  await pass(0)
   void useHistory().openRoom('b')
   await useHistory().openRoom('c')
+  answer.resolve(true)
   await pass(1000)
   expect(listed()).toEqual([])
-  expect(['a', 'b', 'c'].map((room) => files.idsIn(dayFile(room)))).toEqual([['in a'], ['in b'], []])
+  const [{ id }] = session.sendChatMessage.mock.lastCall!
+  expect(['a', 'b', 'c'].map((room) => files.idsIn(dayFile(room)))).toEqual([['in a', id], ['in b'], []])
 })
 
 test('only its sender changes a message, and the next one after a deletion counts as unread', async () => {
@@ -104,6 +108,26 @@ test("nobody can end or fill another member's transfer", async () => {
   useInbox().takeBatch([record('x', chunk(0, 'a')), ...fromEve, record('x', chunk(1, 'b'))])
   await vi.waitFor(() => expect(useConversation().messages).toMatchObject([{ sender: 'Ann', participantId: 'ann' }]))
   expect(files.texts.get(useConversation().messages[0]!.attachments![0]!.filePath!)).toBe('ab')
+})
+
+test('a copied device marker makes no message ours', async () => {
+  await enter()
+  const marked = (participantId: string) =>
+    record(participantId, '[DEVICE-ID:device]hi', { participantId, currentUserId: 'me' })
+  useInbox().takeBatch([marked('me'), marked('eve')])
+  await pass(0)
+  expect(useConversation().messages.map(useIdentity().isOwn)).toEqual([true, false])
+})
+
+test.each([
+  ['late joins', chunk(1, 'b')],
+  ['time-outs', { ...chunk(0, ''), event: 'FILE_TRANSFER_METADATA', chunkSize: 1 }],
+])("one member's flood of %s makes a few entries, and doesn't hide another's", async (_case, part) => {
+  await enter()
+  const senders = [...Array<string>(50).fill('eve'), 'ann']
+  useInbox().takeBatch(senders.map((participantId, id) => record('x', { ...part, fileId: `${id}` }, { participantId })))
+  await pass(40_000)
+  expect(listed()).toHaveLength(4 + 1)
 })
 
 test('a send takes its text and files at once, and an echo that overtakes it makes no second entry', async () => {

@@ -31,22 +31,28 @@ export const useHistory = defineStore('history', () => {
   const inTurn = (task: () => unknown): Promise<unknown> =>
     logger.errorIfFails('Failed to change the conversation', turns.add(task))
 
-  /** Shows the room's history in place of the list. */
+  /** Shows the room's history in place of the list. What has arrived until now still goes to the former room. */
   function openRoom(name: string, id = orvelleId): Promise<unknown> {
-    void savePending()
     const room = new ChatStorage(files(), name, id)
-    current = room
+    current ??= room
     orvelleId = id
     roomName.value = name
+    return inTurn(async () => {
+      if (room !== current) await switchTo(room)
+      await load(room)
+    })
+  }
+
+  async function switchTo(room: ChatStorage): Promise<void> {
+    await savePending()
+    current = room
     isLoading.value = true
     conversation.messages = []
     conversation.markAllAsRead()
-    return inTurn(() => load(room))
   }
 
   async function load(room: ChatStorage): Promise<void> {
     const loaded = await logger.errorIfFails('Error loading chat history', readHistory(room))
-    if (room !== current) return
     // What the user has sent meanwhile stays.
     conversation.messages = conversation.messages.reduce(withMessage, loaded ?? [])
     conversation.markAllAsRead()
@@ -67,15 +73,15 @@ export const useHistory = defineStore('history', () => {
     )
   }
 
-  async function save(message: Message, room = storage()): Promise<void> {
+  async function save(message: Message, room: ChatStorage): Promise<void> {
     if (!preferences.autoSaveEnabled) return
     await logger.errorIfFails('Failed to save message to storage', room.saveMessage(message))
   }
 
-  /** Lists the message, or its new form, and saves it. */
-  function add(message: Message): Promise<void> {
-    conversation.put(message)
-    return save(message)
+  /** Saves the message, or its new form, and lists it unless the list shows another room by now. */
+  function add(message: Message, room = storage()): Promise<void> {
+    if (room === current) conversation.put(message)
+    return save(message, room)
   }
 
   async function saveAll(): Promise<void> {

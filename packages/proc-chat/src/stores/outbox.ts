@@ -11,6 +11,7 @@ import { logger } from '../logger.ts'
 import { writeMarkers } from '../messages/markers.ts'
 import { currentUser, type Message, type MessageAttachment, now, quoteOf } from '../messages/message.ts'
 import { replyPreview } from '../messages/reply-preview.ts'
+import type { ChatStorage } from '../storage/chat-storage.ts'
 import { type PendingAttachment, useAttachments } from './attachments.ts'
 import { useComposer } from './composer.ts'
 import { useConversation } from './conversation.ts'
@@ -50,13 +51,14 @@ export const useOutbox = defineStore('outbox', () => {
     composer.replyingTo = undefined
     for (const entry of entries) entry.status = 'uploading'
     statistics.countSent(message)
-    await sends.add(() => deliver(message, entries))
+    const room = history.storage()
+    await sends.add(() => deliver(message, entries, room))
   }
 
-  async function deliver(draft: Message, entries: PendingAttachment[]): Promise<void> {
+  async function deliver(draft: Message, entries: PendingAttachment[], room: ChatStorage): Promise<void> {
     const copies: MessageAttachment[] = []
     for (const entry of entries) {
-      const saved = history.storage().saveAttachment(entry.file, timedId('sent', '_'))
+      const saved = room.saveAttachment(entry.file, timedId('sent', '_'))
       const filePath = await logger.errorIfFails('Failed to save sent file', saved)
       copies.push({ ...attachmentOf(entry), filePath: filePath ?? undefined })
     }
@@ -64,7 +66,7 @@ export const useOutbox = defineStore('outbox', () => {
     // The echo can be listed already, with the sender's name and endpoint id.
     const { sender, participantId } = conversation.find(draft.id) ?? draft
     const { sessionId, deviceId: senderDeviceId } = identity
-    await history.add({ ...draft, sender, participantId, sessionId, senderDeviceId, attachments: copies })
+    await history.add({ ...draft, sender, participantId, sessionId, senderDeviceId, attachments: copies }, room)
     for (const entry of entries) scope.after(transferDelayMs, () => attachments.startFileTransfer(entry, draft.id))
     if (!isDelivered) reportUnsent('Message')
   }
