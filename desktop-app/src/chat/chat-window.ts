@@ -47,6 +47,10 @@ export class ChatWindow {
     return this.#handle?.browserWindow
   }
 
+  get isInSession(): boolean {
+    return this.#isInSession
+  }
+
   /** Makes the window, leads it to another room, or else shows and hides it in turns. */
   async request(options: WindowCreationOptions): Promise<WindowHandle> {
     const { queryParams: room = {}, showOnCreate = true } = options
