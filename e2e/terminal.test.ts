@@ -61,7 +61,9 @@ test('a host and two guests work in one shell, which ends with its window', { ti
   const [host, bobs] = await Promise.all([TerminalWindow.find(ann), TerminalWindow.find(bob)])
   await expectText(host, /[$#]\n/)
   // The first command would keep an emulator busy for hours.
-  await host.type("printf '\\e[999999999L\\e[31m\\u65e5\\u672c\\e[0m \\e[1;32mgreen\\e[0m\\n'; env | grep -c ^ORVELLE_\n")
+  await host.type(
+    "printf '\\e[999999999L\\e[31m\\u65e5\\u672c\\e[0m \\e[1;32mgreen\\e[0m\\n'; env | grep -c ^ORVELLE_\n",
+  )
   await expectText(bobs, /^日本 green\n0$/m)
   await expectSameScreen(host, bobs)
 

@@ -90,7 +90,8 @@ test('members are who the cloud says they are, whatever they send', async () => 
 test('a newcomer gets the earlier messages and the same meeting id', async () => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
-  ann.send(`<message to="${ann.room}" type="groupchat" id="m1"><body>Early</body></message>`)
+  const forgedDate = '<delay xmlns="urn:xmpp:delay" stamp="2001-01-01T00:00:00Z"/>'
+  ann.send(`<message to="${ann.room}" type="groupchat" id="m1"><body>Early</body>${forgedDate}</message>`)
   await ann.next(hasText('Early'))
   const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
   const text = await bob.next(hasText('Early'))

@@ -9,7 +9,12 @@ vi.mock('../windows/registered-page.ts', () => ({ registeredPage: () => undefine
 function setUp() {
   const page = { send: vi.fn() }
   const batches = { add: vi.fn(), isSubscribed: vi.fn(() => false) }
-  const chat = { batches, browserWindow: { webContents: page } as object | undefined, endSession: vi.fn(), isInSession: true }
+  const chat = {
+    batches,
+    browserWindow: { webContents: page } as object | undefined,
+    endSession: vi.fn(),
+    isInSession: true,
+  }
   const unregister = registerChatHub(chat as unknown as ChatWindow)
   onTestFinished(unregister)
   return { page, batches, chat, unregister }

@@ -78,7 +78,8 @@ export function registerChatHub(chat: ChatWindow): End {
     'delete-chat-message': (messageId) => tell('background', 'chat-message-deleted', messageId),
     'send-file-transfer-metadata': (request) => tell('background', 'webrtc-file-transfer-metadata', request),
     // The leave fails a running transfer, whose chunks would otherwise go on into the next room.
-    'send-file-transfer-data': (request) => chat.isInSession && tell('background', 'webrtc-file-transfer-data', request),
+    'send-file-transfer-data': (request) =>
+      chat.isInSession && tell('background', 'webrtc-file-transfer-data', request),
     'send-file-transfer-complete': (request) => tell('background', 'webrtc-file-transfer-complete', request),
     'send-file-transfer-batch'({ chunks }) {
       if (!pages.session()) return { success: false, error: 'No gallery window found', processedCount: 0 }

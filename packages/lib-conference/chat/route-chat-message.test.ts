@@ -35,3 +35,8 @@ test.each([
 ])('%j is handed on', (message, record) => {
   expect(route(message)).toMatchObject({ participantId: 'her', currentUserId: 'me', ...record })
 })
+
+test("a member can't write under another name than the room shows", () => {
+  const text = JSON.stringify({ type: 'chat-text', text: 'hello', senderName: 'You' })
+  expect(routeChatMessage({ senderId: 'her', senderName: 'Eve', text }, 'me').nickname).toBe('Eve')
+})

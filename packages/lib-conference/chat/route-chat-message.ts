@@ -4,6 +4,8 @@ import { parseChatMessage } from './chat-wire-message.ts'
 
 interface GroupMessage {
   senderId: string
+  /** The name that the room shows for the sender, who can write any into a message. Absent once they have left. */
+  senderName?: string
   text: string
   /** Only of messages that the room replays. */
   deliveryStamp?: string
@@ -13,7 +15,7 @@ interface GroupMessage {
 
 /** A group message as the chat takes it. */
 export function routeChatMessage(
-  { senderId, text, deliveryStamp, isGuest, messageId }: GroupMessage,
+  { senderId, senderName, text, deliveryStamp, isGuest, messageId }: GroupMessage,
   currentUserId: string,
 ): RoutedChatRecord {
   const message = parseChatMessage(parseJson(text))
@@ -26,7 +28,7 @@ export function routeChatMessage(
     ...common,
     message: message?.text ?? text,
     timestamp,
-    nickname: message?.senderName ?? senderId,
+    nickname: senderName ?? message?.senderName ?? senderId,
     messageId: message?.id ?? messageId ?? `${senderId} ${timestamp}`,
     replyToMessageId: message?.replyToMessageId,
     replyContext: message?.replyContext,

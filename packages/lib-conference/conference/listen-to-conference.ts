@@ -16,7 +16,8 @@ export function listenToConference(conference: Conference, scope: Scope): void {
   })
   listen(scope, jitsiConference, 'conference.messageReceived', (senderId, text, deliveryStamp, _nickname, ...rest) => {
     const [isGuest, messageId] = rest
-    const record = routeChatMessage({ senderId, text, deliveryStamp, isGuest, messageId }, conference.id())
+    const senderName = jitsiConference.getParticipantById(senderId)?.getDisplayName()
+    const record = routeChatMessage({ senderId, senderName, text, deliveryStamp, isGuest, messageId }, conference.id())
     conference.tellMain((main) => main.receiveChatMessage(record))
   })
   listen(scope, jitsiConference, 'conference.error', (reason) => {

@@ -117,7 +117,9 @@ export class Room {
     if (stanza.name !== 'message' || stanza.attrs.type !== 'groupchat') return
     if (stanza.toString().length > textLimit) return stream.send(refusalOf(stanza, 'policy-violation'))
     const message = element('message', { type: 'groupchat', id: stanza.attrs.id ?? randomUUID() })
-    for (const child of stanza.children) if (typeof child !== 'string') message.cnode(child as Element)
+    // Only the server dates a text, or a member could plant one in the others' history.
+    const isDate = ({ name, attrs }: Element) => name === 'delay' || attrs.xmlns === namespaces.legacyDelay
+    for (const child of stanza.getChildElements()) if (!isDate(child)) message.cnode(child)
     for (const member of this.#members.values()) member.send(message, senderId)
     if (!message.getChild('body')) return
     this.#texts.push({ senderId, message, stamp: new Date().toISOString() })

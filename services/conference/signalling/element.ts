@@ -9,6 +9,7 @@ export const namespaces = {
   information: 'http://jabber.org/protocol/disco#info',
   ping: 'urn:xmpp:ping',
   delay: 'urn:xmpp:delay',
+  legacyDelay: 'jabber:x:delay',
   room: 'http://jabber.org/protocol/muc',
   roomUser: 'http://jabber.org/protocol/muc#user',
   roomAdmin: 'http://jabber.org/protocol/muc#admin',
