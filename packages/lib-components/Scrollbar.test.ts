@@ -19,7 +19,7 @@ vi.mock('perfect-scrollbar', () => ({
 }))
 const widgets = vi.mocked(PerfectScrollbar).mock
 
-test('tells when its content starts and stops to overflow, once each', () => {
+test('emits once when its content starts to overflow and once when it stops', () => {
   const scrollbar = mount(Scrollbar)
   for (const [containerHeight, contentHeight] of [
     [100, 150],
@@ -42,7 +42,7 @@ test('keeps the class that shows the scrollbars when its bound class changes', a
   await expect.poll(() => scrollbar.classes()).toContain('ps')
 })
 
-test('is built anew only for settings with another content, and not at all while it must not be', async () => {
+test('is rebuilt only when the settings differ, and never while shouldInit is false', async () => {
   const scrollbar = mount(Scrollbar, { props: { settings: { wheelSpeed: 1 } } })
   const built = widgets.results.length
   const last = () => widgets.results.at(-1)!.value as PerfectScrollbar
@@ -60,7 +60,7 @@ test('is built anew only for settings with another content, and not at all while
   expect(widgets.results).toHaveLength(built + 2)
 })
 
-test('measures again once the window has kept its size, until it is removed', () => {
+test('measures again after the window has stopped resizing, until it is unmounted', () => {
   vi.useFakeTimers()
   const scrollbar = mount(Scrollbar, { props: { alwaysVisible: true } })
   const widget = widgets.results.at(-1)!.value as PerfectScrollbar

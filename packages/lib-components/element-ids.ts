@@ -1,4 +1,4 @@
-/** The ids (of a few, the classes) by which automation finds a control. A page never writes one out. */
+/** The ids (for a few controls, the classes) by which automation finds a control. Pages always use these constants. */
 
 // Every window
 export const CLOSE_BUTTON_ID = 'close-button'

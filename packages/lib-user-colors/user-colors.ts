@@ -1,4 +1,4 @@
-/** The colours that mark members, the same on every machine. A member's colour id counts through them. */
+/** The members' colours, the same on every machine. A colour id indexes this list and wraps around. */
 const palette = [
   { regular: '#9D28B2', dark: '#7E208E' },
   { regular: '#008578', dark: '#006A60' },
@@ -28,7 +28,7 @@ export function numericColorForId(colorId: number): number {
   return parseInt(entryOf(colorId)?.regular.slice(1) ?? 'FFFFFF', 16)
 }
 
-/** Ids come from peers: what is no whole number of 0 or more counts as no colour. */
+/** Ids come from peers, so anything but a non-negative integer counts as no colour. */
 function entryOf(colorId: number) {
   return Number.isInteger(colorId) && colorId >= 0 ? palette[colorId % palette.length] : undefined
 }

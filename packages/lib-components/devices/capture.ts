@@ -1,8 +1,8 @@
 type CaptureKind = 'audio' | 'video'
 
 /**
- * One open microphone or camera at most: that of the newest request. Whatever the engine grants to an older request, or
- * after the end, is stopped as soon as it arrives, so that no device stays on.
+ * Keeps at most one microphone or camera open: that of the newest request. A stream that arrives for an older request,
+ * or after the end, is stopped at once, so that no device stays on.
  */
 export class Capture {
   readonly #kind: CaptureKind
@@ -14,7 +14,7 @@ export class Capture {
     this.#kind = kind
   }
 
-  /** Gives nothing when a newer request has taken the place of this one. */
+  /** Resolves with undefined if a newer request has superseded this one. */
   async open(deviceId: string): Promise<MediaStream | undefined> {
     const request = ++this.#newestRequest
     this.#stop()
@@ -36,7 +36,7 @@ export class Capture {
   }
 }
 
-/** Opens another device when this one has gone. Asked for a mere preference, the engine opens its default device. */
+/** Falls back to another device if this one is gone. The id must be `exact`: Chromium ignores a mere preference. */
 async function openDevice(kind: CaptureKind, deviceId: string): Promise<MediaStream> {
   try {
     return await navigator.mediaDevices.getUserMedia({ [kind]: { deviceId: { exact: deviceId } } })

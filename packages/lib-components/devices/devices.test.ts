@@ -46,7 +46,7 @@ test.each([
   [67.6, 260],
   [255, 260],
 ])('a spectrum with the mean %d has the level %d', (mean, level) => {
-  // Bytes can't hold the fraction, so a hundred of them share it.
+  // Bytes can't hold a fraction, so it is spread over a hundred of them.
   const magnitudes = Uint8Array.from(
     { length: 100 },
     (_, index) => Math.floor(mean) + +(index < (mean % 1) * 100 - 0.5),
@@ -96,7 +96,7 @@ test('choices in the audio settings are stored, reported and applied', async () 
   expect(panel.emitted()).toMatchObject({ inputChanged: [[]], muteChanged: [[true]], noiseReductionChanged: [[true]] })
 })
 
-test('the camera of the newest choice alone stays open, and none once the panel is gone', async () => {
+test('only the most recently chosen camera stays open, and none after the panel is unmounted', async () => {
   const tracks = [1, 2, 3].map(() => ({ stop: vi.fn() }))
   const grant = async (request: number) => {
     requests[request]!({ getTracks: () => [tracks[request]] })

@@ -11,7 +11,7 @@ test.each(['.labeled-checkbox', '.label', 'input'])('reports one change for a cl
   })
   await checkbox.get(place).trigger('click')
   expect(checkbox.emitted('input')).toEqual([[false]])
-  // The page hasn't taken the change, so the native box must not have taken it either.
+  // The parent hasn't accepted the change, so the native checkbox must not change either.
   expect(checkbox.get('input').element.checked).toBe(true)
   checkbox.unmount()
 })

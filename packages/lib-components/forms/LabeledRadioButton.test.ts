@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { defineComponent, h, ref } from 'vue'
 import LabeledRadioButton from './LabeledRadioButton.vue'
 
-test('choosing one button of a choice releases the other', async () => {
+test('selecting one button of a group deselects the other', async () => {
   const pointer = ref<string | null | undefined>('mouse')
   const choices: unknown[] = []
   const choose = (value?: string | null) => choices.push((pointer.value = value))

@@ -20,7 +20,7 @@ test.each([
   expect(input.get('.labels').text()).toBe(shown)
 })
 
-test('reports each event of the field once, with its whole text', async () => {
+test('emits each event of the field once, with the whole value', async () => {
   const heard: unknown[][] = []
   const hear = (name: string) => (text?: string) => heard.push([name, text])
   const input = mount(TextInput, {

@@ -1,4 +1,4 @@
-/** One path of an icon. Without a colour of its own it takes that of the icon. */
+/** One path of an icon. Without a colour of its own it inherits the icon's. */
 export interface Shape {
   path: string
   fill: string
@@ -14,19 +14,19 @@ export interface Drawing {
   color?: string
   /** The colour of a bar across the icon, from its top left to its lower right corner. */
   slash?: string
-  /** What differs while the icon is active. */
+  /** The overrides that apply while the icon is active. */
   active?: Partial<Drawing>
   attributes?: { id?: string; class?: string }
 }
 
-/** Every line of the set has this width, but for the few that their size or a screen makes finer. */
+/** The stroke width of all icons, except a few small ones that need thinner lines. */
 const lineWidth = 1.5
 
 export const line = (path: string, width = lineWidth): Shape => ({ path, fill: 'none', stroke: 'currentColor', width })
 
 export const solid = (path: string, color = 'currentColor'): Shape => ({ path, fill: color, stroke: 'none' })
 
-/** A filled shape whose corners are as round as those of a line. */
+/** A filled shape whose corners are rounded like those of a stroke. */
 export const soft = (path: string, width = lineWidth): Shape => ({ ...line(path, width), fill: 'currentColor' })
 
 export const circle = (x: number, y: number, radius: number) =>

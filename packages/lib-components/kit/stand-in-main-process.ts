@@ -5,7 +5,7 @@ const displays = [
   { displayId: 2, bounds: { x: 1920, y: 0, width: 2560, height: 1440 } },
 ]
 
-/** The workbench has no main process: this answers the few calls that the parts make to it. */
+/** The kit page has no main process, so these stubs handle the few calls that components make to it. */
 const answers: Record<string, () => unknown> = {
   getAllDisplays: () => displays,
   getCurrentDisplay: () => displays[1],

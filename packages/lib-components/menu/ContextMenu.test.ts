@@ -33,7 +33,7 @@ test.each([
   { clicked: 'child', calls: 0, blurs: 0 },
   { clicked: 'grandchild', calls: 0, blurs: 1 },
   { clicked: 'elsewhere', calls: 0, blurs: 1 },
-])('a click on "$clicked" runs $calls actions and turns away $blurs times', ({ clicked, calls, blurs }) => {
+])('a click on "$clicked" runs $calls actions and emits blur $blurs times', ({ clicked, calls, blurs }) => {
   const { menu, open, onBlur } = show()
   menu.element.id = 'menu'
   vi.runAllTimers()
@@ -43,7 +43,7 @@ test.each([
   menu.unmount()
 })
 
-test('is used by the keyboard, which stays where it was', () => {
+test('works with the keyboard without taking the focus', () => {
   const { menu, open, onBlur } = show()
   vi.runAllTimers()
   const field = document.getElementById('toggle')!
@@ -63,7 +63,7 @@ test('is used by the keyboard, which stays where it was', () => {
   menu.unmount()
 })
 
-test('listens from the next tick until it is removed', () => {
+test('listens from the next tick until it is unmounted', () => {
   const { menu, onBlur } = show()
   const turnAway = () => {
     document.body.click()

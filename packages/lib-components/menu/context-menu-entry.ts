@@ -11,7 +11,7 @@ export interface ContextMenuEntry {
   /** Calls the method `exec` of the menu's target with `args` as its one argument. */
   onClick?: { exec: string; args?: unknown }
   disabled?: boolean
-  /** The row can't be undone or ends something. */
+  /** Marks a destructive action. */
   warn?: boolean
   separator?: boolean
   classes?: string

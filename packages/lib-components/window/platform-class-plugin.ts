@@ -1,7 +1,7 @@
 import { platform } from '@orvelle/lib-ipc/helpers/platform.ts'
 import type { Plugin } from 'vue'
 
-/** Marks the page with the system the build is for, so that its styles can differ. */
+/** Adds a class for the build's platform to the page, so that styles can differ by platform. */
 export const platformClassPlugin: Plugin = {
   install() {
     const name = platform.isWindows() ? 'windows' : 'mac'

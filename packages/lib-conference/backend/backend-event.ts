@@ -1,6 +1,6 @@
 import type { AudioLevelEvent } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 
-/** What a conferencing backend tells its own process. */
+/** The events that a conference backend emits within its own process. */
 export const BackendEvent = {
   AUDIO_VOLUME_CHANGED: 'audio-volume-changed',
   AUDIO_MUTE_CHANGED: 'audio-mute-changed',
@@ -38,9 +38,9 @@ export interface MediaStreamEvent {
   avJid: string
   stream: MediaStream | null
   action: 'added' | 'removed'
-  /** Not muted; with "added". */
+  /** Whether the track is unmuted. Only set with "added". */
   enabled?: boolean
-  /** With "removed". */
+  /** Only set with "removed". */
   local?: boolean
 }
 
@@ -48,7 +48,7 @@ export interface TrackMuteEvent {
   userId?: string
   /** The endpoint id. */
   avJid: string
-  /** Not muted. */
+  /** Whether the track is unmuted. */
   enabled: boolean
   stream: MediaStream | null
 }

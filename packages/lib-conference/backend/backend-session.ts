@@ -31,8 +31,8 @@ export interface ConferenceJoinOptions {
 }
 
 /**
- * Opens and leaves rooms, one after the other. A leave ends an opening at any point: whoever waits in an `open` takes
- * `stay` before and calls its `throwIfAborted` after each wait.
+ * Opens and leaves rooms, one at a time. A leave can abort an `open` at any point, so `open` must read `stay` first and
+ * call its `throwIfAborted` after each await.
  */
 export abstract class BackendSession extends DelegatingEventEmitter<BackendEvents> {
   protected readonly role: BackendRole
@@ -41,9 +41,9 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
   protected readonly connection: OrvelleConnection
   protected conference: Conference | undefined
   protected sessionAPI: Client<SessionApi> | undefined
-  /** Where the conference takes what it receives. */
+  /** The service to which the conference delivers the messages it receives. */
   protected mainWebContentsProxy: Client<Main> | undefined
-  /** The first microphone starts muted. */
+  /** Whether the first microphone starts muted. */
   protected muteLocalUserOnJoin = false
   readonly #host: BackendHost
   /** Owns the listeners of the current conference. */
@@ -75,14 +75,14 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     return this.#stay.signal
   }
 
-  /** Leaves the room, or ends an opening. */
+  /** Leaves the room, or aborts a pending `open`. */
   leave(): Promise<void> {
     this.#stay.abort(connectingTerminated)
     this.#stay = new AbortController()
     return this.#leaves.add(() => this.#leave())
   }
 
-  /** At the start of each `open`: what the peer connections of this process do goes to the session from now on. */
+  /** Call at the start of each `open`: forwards the records of this process's peer connections to the session. */
   protected installTracer(): void {
     this.#tracer = this.#host.traceStatistics((record) => {
       if (!this.sessionAPI) {
@@ -95,7 +95,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     })
   }
 
-  /** Resolves when the room is joined and the first tracks are there. */
+  /** Resolves when the room is joined and the first local tracks exist. */
   protected async openJitsi(
     stay: AbortSignal,
     roomName: string,
@@ -153,7 +153,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     span.finishSpan()
   }
 
-  /** Makes the clients that are missing; they serve all later sessions. */
+  /** Creates the missing clients, which later sessions reuse. */
   protected ensureAll(): void {
     this.sessionAPI ??= sessionApiClient()
   }

@@ -84,7 +84,7 @@ export abstract class ChatBackendBase extends JitsiBackendBase {
     this.#sendFile(to, { event: DataChannelEvent.FILE_TRANSFER_COMPLETE, fileId: transferId, success, ...error })
   }
 
-  /** Whether the text was handed over; the chat keeps its own copy in any case. */
+  /** Returns whether the library accepted the message. The chat keeps its own copy either way. */
   #sendToRoom(kind: string, id: string, message: ChatWireMessage): boolean {
     if (!this.#canSend(kind, id)) return false
     try {

@@ -1,11 +1,11 @@
 import type { BitrateLadder } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 
-/** What a backend asks of its conference. Codecs stand in the order in which they are preferred. */
+/** The options that a backend passes to its conference. Codecs are listed in order of preference. */
 export interface ConferenceConnectOptions {
   siteID: string
   confID: string
   endpointId: string
-  /** The user id; the server alone learns it. */
+  /** The user id, which only the server sees. */
   billingId?: string
   disableSimulcast?: boolean
   p2p: { enabled: boolean; codecPreferenceOrder: string[] }
@@ -13,6 +13,6 @@ export interface ConferenceConnectOptions {
     codecPreferenceOrder: string[]
     maxBitratesVideo: Partial<Record<'VP8' | 'VP9' | 'AV1' | 'H264', BitrateLadder>>
   }
-  /** Each peer connection then keeps a log of its events in this folder. */
+  /** If set, each peer connection writes an event log into this folder. */
   rtcEventsLogDir?: string
 }

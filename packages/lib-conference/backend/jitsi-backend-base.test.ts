@@ -72,7 +72,7 @@ test.each<[string, (wait: Promise<unknown>) => void]>([
   ['the peer-to-peer flag', (wait) => (backend.p2pAnswer = wait)],
   ['the room', (wait) => (library.joining = wait)],
   ['the desktop', (wait) => (library.opening = wait)],
-])('a leave while an opening waits for %s ends it, and the next one succeeds', async (_what, waitFor) => {
+])('a leave while open waits for %s aborts it, and the next open succeeds', async (_what, waitFor) => {
   const { promise, resolve } = Promise.withResolvers<void>()
   waitFor(promise)
   const first = backend.open().then(
@@ -122,7 +122,7 @@ test.each([
   expect(library.connections[0]!.conferences[0]!.listenerCount).toBe(0)
 })
 
-test('a leave is no loss', async () => {
+test('a leave is not reported as a lost connection', async () => {
   await backend.open()
   session.backendDisconnect.mockClear()
   await backend.leave()

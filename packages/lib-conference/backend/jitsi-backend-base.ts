@@ -9,7 +9,7 @@ import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { LocalTrack, Track } from '../library/conference-library.ts'
 import { BackendSession } from './backend-session.ts'
 
-/** What both conferencing backends offer to the other processes. */
+/** The operations that both conference backends serve to other processes. */
 export abstract class JitsiBackendBase extends BackendSession {
   /** The microphone's current track. */
   protected audioTrack: LocalTrack | undefined
@@ -59,7 +59,7 @@ export abstract class JitsiBackendBase extends BackendSession {
     await this.conference?.transcription.setTranscriptionEnabled(true)
   }
 
-  /** Puts that source on stage and takes all others smaller. */
+  /** Requests that source at full size and all others at a lower resolution. */
   async selectTrack(sourceName: string): Promise<void> {
     const conference = this.conference?.jitsiConference
     if (!conference) {
@@ -100,7 +100,7 @@ export abstract class JitsiBackendBase extends BackendSession {
     this.statistics.unsubscribe(channel, webContentsId)
   }
 
-  /** The first video track that still carries a picture. */
+  /** Returns the user's first video track whose stream is still active. */
   protected getVideoTrackForUser(participantId: string): Track | undefined {
     const tracks = this.conference?.participants.getTrackForUser(participantId, 'video')
     return tracks?.find((track) => track.getOriginalStream().active)

@@ -2,11 +2,11 @@ import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { LibraryConference } from '../library/conference-library.ts'
 import type { BackendHost } from './backend-host.ts'
 
-/** Windows that follow the statistics of a conference, each on a channel of its own. */
+/** The windows that subscribe to a conference's statistics, each on its own channel. */
 export class StatisticsSubscriptions {
   readonly #sendToWindow: BackendHost['sendToWindow']
   readonly #logger: Logger
-  /** How to end each subscription, by channel and window. */
+  /** The unsubscribe functions, by channel and window. */
   readonly #ends = new Map<string, () => void>()
 
   constructor(sendToWindow: BackendHost['sendToWindow'], logger: Logger) {

@@ -2,7 +2,7 @@ import type { BackendRole } from '@orvelle/lib-ipc/contracts/types/conference.ts
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import type { LocalStatistics } from '../library/conference-library.ts'
 
-/** Follows one conference's statistics: tells the codecs in use and reports a low quality, once. */
+/** Returns a statistics listener that reports the codecs in use and, once, a low connection quality. */
 export function watchStatistics(
   role: BackendRole,
   onCodec: (use: { avJid: string; codec: string }) => void,

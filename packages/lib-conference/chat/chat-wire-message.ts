@@ -8,7 +8,7 @@ export const replyContext = v.object({ senderName: textOrEmpty, textSnippet: tex
 
 const change = { originalMessageId: v.string(), timestamp: lenient(v.string()) }
 
-/** What travels as JSON in a group message of the capture conference. */
+/** The JSON payload of a group message in the capture conference. */
 export const chatWireMessage = v.variant('type', [
   v.object({
     type: v.literal('chat-text'),

@@ -32,7 +32,7 @@ test.each([
   ],
   [null, { message: 'null', messageId: 'm0' }],
   [5, { message: '5' }],
-])('%j is handed on', (message, record) => {
+])('%j is forwarded', (message, record) => {
   expect(route(message)).toMatchObject({ participantId: 'her', currentUserId: 'me', ...record })
 })
 

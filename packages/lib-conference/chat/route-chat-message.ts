@@ -7,13 +7,13 @@ interface GroupMessage {
   /** The name that the room shows for the sender, who can write any into a message. Absent once they have left. */
   senderName?: string
   text: string
-  /** Only of messages that the room replays. */
+  /** Only set on messages that the room replays. */
   deliveryStamp?: string
   isGuest?: boolean
   messageId?: string
 }
 
-/** A group message as the chat takes it. */
+/** Converts a group message into the record that the chat expects. */
 export function routeChatMessage(
   { senderId, senderName, text, deliveryStamp, isGuest, messageId }: GroupMessage,
   currentUserId: string,

@@ -14,7 +14,7 @@ const video = {
   frameRate: { ideal: 30, max: 30, min: 15 },
 }
 
-/** The user's camera in a conference; there is none until the user turns it on. */
+/** The user's camera in a conference. It has no track until the user turns it on. */
 export class Camera {
   readonly #conference: Conference
   readonly #effects: MediaEffects | undefined
@@ -37,14 +37,14 @@ export class Camera {
     return this.#cameraRequestQueue.add(() => this.#useCamera(deviceId, muteOnAdd))
   }
 
-  /** The first camera starts at once, whatever `isEnabled` says. */
+  /** The first call turns the camera on, regardless of `isEnabled`. */
   async toggleLocalVideo(isEnabled: boolean): Promise<void> {
     if (!this.#videoTrack) return this.#addInitialVideo()
     this.#conference.logger.info('Toggling local video', { enabled: isEnabled })
     await (isEnabled ? this.#videoTrack.unmute() : this.#videoTrack.mute())
   }
 
-  /** A running camera is opened again, with or without blur. */
+  /** Reopens a running camera with or without blur. */
   async setBackgroundBlurPreference(isEnabled: boolean, muteOnAdd: boolean): Promise<void> {
     this.#useBackgroundBlurring = isEnabled
     if (this.#videoTrack) await this.queueCameraRequest(this.deviceId, muteOnAdd)
@@ -97,7 +97,7 @@ export class Camera {
     if (deviceId !== former?.getDeviceId()) this.#conference.emit('camera-changed', deviceId)
   }
 
-  /** Only for those who use it: it takes a good part of the machine. */
+  /** Created only on demand, because the blur uses a lot of CPU. */
   #createBlur(): TrackEffect | undefined {
     try {
       return this.#effects?.createBackgroundBlur()

@@ -10,17 +10,17 @@ export type ConferenceEvents = {
   'microphone-changed': [deviceId: string | undefined]
   'dominant-speaker-changed': [endpointId: string]
   'transcription-status-changed': [isOn: boolean]
-  /** The server has ended it; the backend then ends the session. */
+  /** The server has ended the conference; the backend then ends the session. */
   'conference-lost': [reason: string]
 }
 
 export interface ConferenceSetup {
   library: ConferenceLibrary
   jitsiConference: LibraryConference
-  /** Where received messages go. */
+  /** The service to which received messages are delivered. */
   mainWebContentsProxy: Client<Main> | undefined
   roomName: string
-  /** What is sent from the start. */
+  /** The local tracks to create when joining. */
   devices: ('audio' | 'desktop')[]
   role: BackendRole
   useNoiseReduction: boolean

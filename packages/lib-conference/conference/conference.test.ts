@@ -35,7 +35,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-test('a conference is joined once', async () => {
+test('a conference can be joined only once', async () => {
   await conference.join()
   await expect(conference.join()).rejects.toBe('Attempt to join a previously used conference')
   expect(conference.isJoined).toBe(true)
@@ -53,7 +53,7 @@ test('a refused join fails with its reason', async () => {
   expect(room.listenerCount).toBe(0)
 })
 
-test('a refused chat message ends nothing', async () => {
+test('a refused chat message does not end the conference', async () => {
   await conference.join()
   room.fire('conference.error', 'conference.chatError')
   expect(conference.isJoined).toBe(true)
@@ -68,7 +68,7 @@ test('a leave that hangs ends after five seconds', async () => {
   expect(conference.isJoined).toBe(false)
 })
 
-test('messages carry the endpoint that sent them, and only messages are passed on', async () => {
+test('messages carry the endpoint that sent them, and invalid ones are dropped', async () => {
   await conference.join()
   const sender = { getId: () => 'her' } as Participant
   const msgPayload = { event: 'PING', id: 1, date1: 5 }
@@ -94,7 +94,7 @@ test('messages wait for the bridge channel to open', async () => {
   expect(room.sent).toMatchObject([{ to: 'her' }, { to: 'him' }])
 })
 
-test('what somebody says does not get into the logs', async () => {
+test('transcribed speech is not logged', async () => {
   const log = vi.spyOn(console, 'info').mockReturnValue()
   await conference.join()
   const speech = { event: 'SPEECH', is_interim: false, transcript: ['secret'], participant: { name: 'Ann', id: 'her' } }
@@ -106,7 +106,7 @@ test('what somebody says does not get into the logs', async () => {
 const device = (kind: MediaDeviceKind, deviceId: string) => ({ kind, deviceId, label: deviceId })
 const openDevices = () => library.tracks.filter(({ isLive }) => isLive).map(({ deviceId }) => deviceId)
 
-test('a dock takes microphone and camera along, and both are replaced at once', async () => {
+test('when a dock with microphone and camera is unplugged, both are replaced at once', async () => {
   library.devices = [device('audioinput', 'dock mic'), device('videoinput', 'dock cam')]
   conference = makeConference(['audio'])
   await conference.join()
@@ -140,7 +140,7 @@ test('a message that the server would close the channel on is not sent', async (
   expect(room.sent).toHaveLength(1)
 })
 
-test('whoever joins with a broken microphone gets another one', async () => {
+test('joining with a broken microphone falls back to another one', async () => {
   library.devices = [device('audioinput', 'broken'), device('audioinput', 'default')]
   vi.spyOn(room, 'replaceTrack').mockRejectedValueOnce(new Error('broken'))
   conference = makeConference(['audio'])
@@ -149,7 +149,7 @@ test('whoever joins with a broken microphone gets another one', async () => {
   expect(openDevices()).toEqual(['default'])
 })
 
-test('a camera that cannot be used is closed, and so is everything after the leave', async () => {
+test('an unusable camera is closed, and a leave closes all devices', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   library.devices = [device('audioinput', 'mic'), device('videoinput', 'cam')]
   conference = makeConference(['audio'])

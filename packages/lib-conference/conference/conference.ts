@@ -22,13 +22,13 @@ import { fitsBridgeChannel } from './message-limits.ts'
 import { Transcription } from './transcription.ts'
 import { UserDevices } from './user-devices.ts'
 
-/** INTERRUPTED: to be left as soon as the library has joined it. A conference is joined once and ends in LEFT. */
+/** INTERRUPTED means that we leave as soon as the library has joined. A conference is joined once and ends in LEFT. */
 const ConferenceState = { INIT: 0, JOINING: 1, JOINED: 2, LEAVING: 3, LEFT: 4, INTERRUPTED: 5 } as const
 
 const leaveLimitMs = 5000
 const earlyMessageLimit = 100
 
-/** One conference of the library for as long as the user is in it. */
+/** Wraps one conference of the library, from join to leave. */
 export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
   readonly library: ConferenceLibrary
   readonly jitsiConference: LibraryConference
@@ -42,7 +42,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
   #state: (typeof ConferenceState)[keyof typeof ConferenceState] = ConferenceState.INIT
   /** Until the bridge channel first opens, which may be after the other members are known. */
   #earlyMessages: [to: string, message: PeerMessage][] | undefined = []
-  /** While the library joins. */
+  /** Set while the library is joining. */
   #onLibraryJoined: (() => void) | undefined
 
   constructor(setup: ConferenceSetup) {
@@ -63,17 +63,17 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
     return this.#state === ConferenceState.JOINING
   }
 
-  /** The own endpoint id. */
+  /** Returns the local endpoint id. */
   id(): string {
     return this.jitsiConference.myUserId()
   }
 
-  /** For whoever has waited: a leave ends everything that was begun before it. */
+  /** Call after each await; throws if we left meanwhile. */
   assertJoined(): void {
     if (!this.isJoined) throw connectingTerminated
   }
 
-  /** Resolves when the microphone or the desktop is there, too. */
+  /** Resolves once the microphone or desktop track exists, too. */
   async join(): Promise<void> {
     const span = this.#openSpan(TraceStep.JITSI_JOIN_CONFERENCE, TraceStep.JITSI_CONFERENCE_SETUP)
     if (this.#state !== ConferenceState.INIT) {
@@ -81,7 +81,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
       throw 'Attempt to join a previously used conference'
     }
     this.#state = ConferenceState.JOINING
-    this.jitsiConference.setLastN(-1) // Videos of everybody.
+    this.jitsiConference.setLastN(-1) // Receive everyone's video.
     const { promise, resolve } = Promise.withResolvers<void>()
     const joining = new Scope()
     const endWith = (end: () => Promise<void>) => {
@@ -121,7 +121,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
     }
   }
 
-  /** The server can't say any more that an interrupted join has succeeded. */
+  /** Finishes an interrupted join, whose confirmation can no longer arrive. */
   onConnectionClosed(): void {
     if (this.#state === ConferenceState.INTERRUPTED) this.#onLibraryJoined?.()
   }
@@ -145,7 +145,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
     try {
       this.jitsiConference.sendEndpointMessage(to, { to, from: this.id(), msgPayload, timestamp: Date.now() })
     } catch {
-      // The library has logged it; whoever needs an answer sends again.
+      // The library has logged the error. Callers that need a reply send again.
     }
   }
 
@@ -162,7 +162,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
     listen(this.#scope, this.jitsiConference, 'conference.audioLevelsChanged', handler)
   }
 
-  /** Tells the background process without waiting for its answer. */
+  /** Calls the background process without waiting for the reply. */
   tellMain(tell: (main: Client<Main>) => Promise<void>): void {
     const { mainWebContentsProxy } = this.#setup
     if (!mainWebContentsProxy) return
@@ -239,7 +239,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
     this.#state = ConferenceState.LEFT
   }
 
-  /** The focus or the bridge is lost. */
+  /** Called when the connection to the focus or the bridge is lost. */
   async #onFailed(reason: string): Promise<void> {
     this.logger.error(`Error while in a orvelle: ${reason}`, { [errorTrackingKey]: reason })
     const { isJoined } = this

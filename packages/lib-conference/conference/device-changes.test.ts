@@ -39,7 +39,7 @@ test.each([
   expect(judgeDeviceChange(devices, inUse).microphone).toBe(judgement)
 })
 
-test('cameras and speakers that have gone are told', () => {
+test('a removed camera or speaker is reported', () => {
   const inUse = { cameraId: 'cam', speakerId: 'box' }
   expect(judgeDeviceChange(others, inUse)).toMatchObject({ isCameraGone: false, areSpeakersGone: false })
   expect(judgeDeviceChange([], inUse)).toMatchObject({ isCameraGone: true, areSpeakersGone: true })

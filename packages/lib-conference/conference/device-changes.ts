@@ -2,7 +2,7 @@ export type Device = Pick<MediaDeviceInfo, 'kind' | 'deviceId' | 'label'>
 
 interface DevicesInUse {
   microphone?: Pick<Device, 'deviceId' | 'label'>
-  /** As the user has chosen it, whether it is there or not. */
+  /** The user's choice, whether or not that microphone is present. */
   preferredMicrophoneId?: string
   cameraId?: string
   speakerId?: string
@@ -14,7 +14,7 @@ interface DeviceChange {
   areSpeakersGone: boolean
 }
 
-/** Only microphones count; "default" can stand for another one under the same id. */
+/** Compares only microphones. The id "default" can refer to another device later, so its label counts too. */
 export function hasDeviceListChangedMeaningfully(previous: Device[] | undefined, next: Device[]): boolean {
   const microphonesOf = (devices: Device[]) =>
     devices
@@ -25,7 +25,7 @@ export function hasDeviceListChangedMeaningfully(previous: Device[] | undefined,
   return !previous || microphonesOf(previous) !== microphonesOf(next)
 }
 
-/** What a new list of devices means for those in use. */
+/** Decides which of the devices in use must be replaced, given a new device list. */
 export function judgeDeviceChange(devices: Device[], inUse: DevicesInUse): DeviceChange {
   const find = (kind: MediaDeviceKind, id?: string) =>
     devices.find((device) => device.kind === kind && device.deviceId === id)
@@ -45,7 +45,7 @@ function judgeMicrophone(
 ): DeviceChange['microphone'] {
   const find = (id?: string) => microphones.find(({ deviceId }) => deviceId === id)
   if (microphone?.deviceId !== preferredMicrophoneId && find(preferredMicrophoneId)) return 'preferred mic is back'
-  // Whoever lost the only microphone gets the next one that appears.
+  // If the only microphone was lost, take the next one that appears.
   if (!microphone) return microphones.length > 0 ? 'mic disconnected' : 'keep'
   const present = find(microphone.deviceId)
   if (!present) return 'mic disconnected'

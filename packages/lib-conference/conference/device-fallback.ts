@@ -12,7 +12,7 @@ const deviceChangeDebounceMs = 300
 const trackErrorDebounceMs = 300
 const switchCooldownMs = 500
 
-/** Finds another microphone, camera or speaker when the one in use has gone or fails. */
+/** Switches to another microphone, camera or speaker when the one in use is removed or fails. */
 export class DeviceFallback {
   readonly #conference: Conference
   readonly #devices: UserDevices
@@ -26,7 +26,7 @@ export class DeviceFallback {
     this.#devices = devices
   }
 
-  /** Devices come and go in bursts; only the last list of one counts. */
+  /** Debounced, because device changes come in bursts. */
   onDeviceListChanged(devices: Device[]): void {
     const { logger } = this.#conference
     logger.info('[OV-AUDIO] Device list changed - RAW EVENT', {
@@ -58,13 +58,13 @@ export class DeviceFallback {
     await this.#fallbackToDefaultDevice('audio', reason, devices)
   }
 
-  /** For a conference that has been left. */
+  /** Call when the conference is left. */
   stop(): void {
     clearTimeout(this.#deviceChangeTimeout)
     clearTimeout(this.#trackErrorTimeout)
   }
 
-  /** Microphone and camera often go together, with a dock: neither waits for the other. */
+  /** A dock often removes microphone and camera together, so both are replaced in parallel. */
   #processDeviceListChange(devices: Device[]): void {
     const { microphone } = this.#devices
     const preferredMicrophoneId = getPreferredDevices().micDeviceId
@@ -81,7 +81,7 @@ export class DeviceFallback {
     if (change.areSpeakersGone) this.#devices.handleSpeakersRemoved(devices)
   }
 
-  /** One at a time for each type; what comes during a switch or just after it is dropped. */
+  /** Runs one switch at a time per type; requests during or just after a switch are dropped. */
   async #fallbackToDefaultDevice(trackType: MediaType, reason: string, devices: Device[]): Promise<void> {
     const { logger } = this.#conference
     if (this.#switching.has(trackType)) {

@@ -5,7 +5,7 @@ import { routeChatMessage } from '../chat/route-chat-message.ts'
 import { listen } from '../library/listen.ts'
 import type { Conference } from './conference.ts'
 
-/** What a joined conference does about the library's events, apart from those that end it. */
+/** Handles the library's events for a joined conference, except those that end it. */
 export function listenToConference(conference: Conference, scope: Scope): void {
   const { devices, jitsiConference, logger, transcription } = conference
 
@@ -53,7 +53,7 @@ export function listenToConference(conference: Conference, scope: Scope): void {
     logger.error(`Data channel error: ${message}`, { [errorTrackingKey]: true })
   })
   listen(scope, jitsiConference, 'conference.dataChannelClosed', () => {
-    // The server closes it for whoever is alone.
+    // The server closes the channel of a participant who is alone.
     if (jitsiConference.getParticipantCount() === 1) {
       logger.error(
         'Data channel closed. Skipping fail handler because we are the last participant, or in the joining state.',
@@ -69,7 +69,7 @@ interface Speech {
   participant?: { identity_id?: string; id?: string }
 }
 
-/** Logs are uploaded: neither names nor words may stand in them. */
+/** Logs are uploaded, so they must contain neither names nor spoken words. */
 function logTranscript({ is_interim: isInterim, language: lang, participant }: Speech): void {
   if (isInterim) return
   console.info('Transcription result', { isInterim, lang, uid: participant?.identity_id, endpointId: participant?.id })

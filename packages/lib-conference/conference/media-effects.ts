@@ -1,13 +1,13 @@
 import type { TrackEffect } from '../library/conference-library.ts'
 
-/** Makes the effects that a conference lays over its own microphone and camera. */
+/** Creates the effects that a conference applies to the local microphone and camera. */
 export interface MediaEffects {
   createNoiseSuppression(): NoiseSuppression
-  /** Throws where the engine can't draw it. */
+  /** Throws if Chromium can't render it. */
   createBackgroundBlur(): TrackEffect
 }
 
 export interface NoiseSuppression extends TrackEffect {
-  /** Ends its audio graph for good. */
+  /** Closes the audio graph permanently. */
   destroy(): Promise<void>
 }

@@ -42,7 +42,7 @@ export class UserDevices {
     })
   }
 
-  /** The microphone in use, as the system names it. */
+  /** The id and label of the microphone in use. */
   get microphone(): Pick<Device, 'deviceId' | 'label'> | undefined {
     return this.#localMicManager.microphone
   }
@@ -55,14 +55,14 @@ export class UserDevices {
     return this.camera.deviceId
   }
 
-  /** Takes the devices that the user prefers, or others that are there. */
+  /** Uses the preferred devices, or others if those are missing. */
   async start(): Promise<void> {
     const devices = await enumerateConferenceDevices(this.#conference.library)
     const preferred = getPreferredDevices()
     this.speakerDeviceId = preferred.speakerDeviceId
     await this.useMicrophone(selectDevice('audioinput', devices, preferred.micDeviceId)?.deviceId)
     const hasMicrophone = devices.some(({ kind }) => kind === 'audioinput')
-    // The first microphone's failure is told by nobody else.
+    // The manager emits no event if the first microphone fails.
     if (!this.microphone && hasMicrophone) void this.fallback.replaceMicrophone('local mic error')
   }
 
@@ -85,7 +85,7 @@ export class UserDevices {
     }
   }
 
-  /** The session window plays through them; here the choice is only kept and announced. */
+  /** Only stores and emits the choice; the session window does the playback. */
   useSpeakers(deviceId: string): void {
     if (deviceId === this.speakerDeviceId) return
     this.speakerDeviceId = deviceId
@@ -106,12 +106,12 @@ export class UserDevices {
     this.#conference.emit('microphone-changed', this.getActiveMicrophoneDeviceId())
   }
 
-  /** They can be chosen again. */
+  /** Unlike after `release`, a device can be opened again. */
   async turnOff(type: MediaType): Promise<void> {
     await (type === 'audio' ? this.#localMicManager.removeMicrophone() : this.camera.turnOff())
   }
 
-  /** Turns microphone and camera off for good. */
+  /** Turns microphone and camera off permanently. */
   async release(): Promise<void> {
     this.fallback.stop()
     await Promise.all([this.#localMicManager.release(), this.camera.turnOff()])

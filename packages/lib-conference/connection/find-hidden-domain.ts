@@ -1,8 +1,8 @@
 import { parse } from 'acorn'
 
 /**
- * The domain of a deployment's recorders and transcribers, if its configuration script names one. The script comes
- * from outside: it is read, never run.
+ * Returns the domain of a deployment's recorders and transcribers, if its configuration script names one. The script is
+ * untrusted, so it is parsed and never run.
  */
 export function findHiddenDomain(script: string): string | undefined {
   const config = parse(script, { ecmaVersion: 2020 })

@@ -6,7 +6,7 @@ import { findHiddenDomain } from './find-hidden-domain.ts'
 const logger = rootLogger.namespace('config-js')
 
 export interface DeploymentConfig {
-  /** The domain of recorders and transcribers, who are no members. */
+  /** The domain of recorders and transcribers, which don't count as members. */
   hiddenDomain: string
 }
 

@@ -14,24 +14,24 @@ import { maskAddressSecrets } from '../library/mask-address-secrets.ts'
 import { listen } from '../library/listen.ts'
 import { loadConfigJs } from './load-config-js.ts'
 
-/** INTERRUPTED: nobody waits any more for the connection that is being made. */
+/** INTERRUPTED means that the pending connection attempt was abandoned. */
 const ConferenceConnectionState = { INIT: 0, CONNECTING: 1, CONNECTED: 2, DISCONNECTED: 3, INTERRUPTED: 4 } as const
 
 const leaveLimitMs = 5000
 
-/** How an opening ends that was given up meanwhile. */
+/** The rejection reason of an `open` that a leave has aborted. */
 export const connectingTerminated = 'Connection was terminated while connecting'
 
 /**
- * The signalling connection of one backend, used again by each of its sessions. It never reconnects: "disconnect" tells
- * of an unexpected loss, and the owner decides.
+ * The signalling connection of one backend, reused by each of its sessions. It never reconnects: it emits "disconnect"
+ * on an unexpected loss and leaves the rest to its owner.
  */
 export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [reason: string | undefined] }> {
   readonly #library: ConferenceLibrary
   readonly #logger
   #connected: Scope | undefined
   #state: (typeof ConferenceConnectionState)[keyof typeof ConferenceConnectionState] = ConferenceConnectionState.INIT
-  /** Of the running or last attempt to connect; aborted once nobody waits for it. */
+  /** Belongs to the current or last connection attempt; aborted when that attempt is abandoned. */
   #attempt = new AbortController()
   #server = ''
   #bridgeChannelProtocol = 'websocket'
@@ -137,13 +137,13 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
     return conference
   }
 
-  /** Whoever disconnects isn't told of it. */
+  /** Doesn't emit "disconnect". */
   async disconnect(): Promise<void> {
     this.#attempt.abort(connectingTerminated)
     await this.#close()
   }
 
-  /** Follows the new connection until it stands or fails; one that nobody waits for any more is closed then. */
+  /** Settles when the connection is established or fails. An abandoned connection is closed at that point. */
   #establish(connection: LibraryConnection, signal: AbortSignal, span: TraceSpan): Promise<void> {
     const server = this.#server
     const { promise, resolve, reject } = Promise.withResolvers<void>()

@@ -1,6 +1,6 @@
 export type MediaDevice = Pick<MediaDeviceInfo, 'deviceId' | 'groupId' | 'kind' | 'label'>
 
-/** The microphones, speakers and cameras of this machine, with labels to be shown; it follows their changes. */
+/** Keeps an up-to-date list of this machine's microphones, speakers and cameras, with display labels. */
 export class DeviceEnumerator {
   #availableDevices: MediaDevice[] = []
   #isListening = false

@@ -13,7 +13,7 @@ export class SoundPlayer {
   constructor(src: string, autoplay = false, loop = false, volume = 1) {
     this.#src = src
     this.#audio = Object.assign(new Audio(src), { loop, volume })
-    if (autoplay) this.play().catch(() => {}) // It has been logged.
+    if (autoplay) this.play().catch(() => {}) // `play` has logged the error.
   }
 
   async setPreferredSpeakers(): Promise<void> {
@@ -29,7 +29,7 @@ export class SoundPlayer {
     await this.#logFailure('play', () => this.#audio.play())
   }
 
-  /** The next `play` goes on from here. */
+  /** Pauses; the next `play` resumes from here. */
   stop(): void {
     this.#audio.pause()
   }

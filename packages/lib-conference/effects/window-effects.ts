@@ -2,7 +2,7 @@ import type { MediaEffects } from '../conference/media-effects.ts'
 import { BackgroundBlurEffect } from './background-blur/background-blur-effect.ts'
 import { NoiseSuppressionModule } from './noise-suppression/noise-suppression-module.ts'
 
-/** What a window lays over the user's microphone and camera. */
+/** The effects that a window applies to the user's microphone and camera. */
 export const windowEffects: MediaEffects = {
   createNoiseSuppression: () => new NoiseSuppressionModule(),
   createBackgroundBlur: () => new BackgroundBlurEffect(document.createElement('canvas')),

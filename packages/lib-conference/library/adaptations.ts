@@ -2,21 +2,21 @@ import { leaveAdaptations } from './leave-adaptations.ts'
 import { mediaAdaptations } from './media-adaptations.ts'
 import { signallingAdaptations } from './signalling-adaptations.ts'
 
-/** One place of the client library's code and what stands there in our build. */
+/** A search-and-replace in the client library's code. */
 export interface Edit {
   file: string
   find: string
   replace: string
 }
 
-/** What our build of the client library has over the published one, by name. */
+/** Our patches to the published client library, by name. */
 export const adaptations: Record<string, Edit[]> = {
   ...signallingAdaptations,
   ...mediaAdaptations,
   ...leaveAdaptations,
 }
 
-/** The file's code in our build; throws when a place isn't there exactly once. */
+/** Returns the file's patched code. Throws unless each search string occurs exactly once. */
 export function adaptLibraryFile(file: string, code: string): string {
   for (const [name, edits] of Object.entries(adaptations)) {
     for (const { find, replace } of edits.filter((edit) => edit.file === file)) {

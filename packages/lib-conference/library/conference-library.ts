@@ -1,6 +1,6 @@
 import type { LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 
-/** The open client library, as far as we use it. Its events are plain texts, here with what they carry. */
+/** The part of the open client library that we use. Its events are strings, listed here with their arguments. */
 export interface ConferenceLibrary {
   JitsiConnection: new (appId: null, token: string | undefined, options: Record<string, unknown>) => LibraryConnection
   errorTypes: { JitsiTrackError: new (...args: never[]) => Error & { gum?: { error?: Error } } }
@@ -27,7 +27,7 @@ export interface LocalTrackOptions {
 }
 
 export interface Emits<Events> {
-  /** Never there: from it the compiler knows the events of an emitter. */
+  /** Never set at run time; it only carries the emitter's event types. */
   readonly events?: Events
   addEventListener<Name extends keyof Events>(event: Name, listener: Listener<Events[Name]>): void
   removeEventListener<Name extends keyof Events>(event: Name, listener: Listener<Events[Name]>): void
@@ -51,7 +51,7 @@ export interface ConferenceEvents {
   'conference.joined': []
   'conference.left': []
   'conference.failed': [reason: string, ...details: unknown[]]
-  /** Only a refused chat message. */
+  /** Only emitted for a refused chat message. */
   'conference.error': [reason: string, ...details: unknown[]]
   'conference.kicked': [actor: unknown, reason?: string]
   'conference.unique_id_set': [meetingId: string]
@@ -101,7 +101,7 @@ export interface LibraryConference extends Emits<ConferenceEvents> {
   getConnectionState(): string | null
   getParticipants(): Participant[]
   getParticipantById(id: string): Participant | undefined
-  /** With the local one, without hidden ones. */
+  /** Includes the local participant and excludes hidden ones. */
   getParticipantCount(): number
   kickParticipant(id: string): void
   setDisplayName(name: string): void
@@ -119,7 +119,7 @@ export interface LibraryConference extends Emits<ConferenceEvents> {
   getTranscriptionStatus(): 'on' | 'off'
   getMetadataHandler(): { setMetadata(key: string, value: unknown): void }
   dial(number: string): Promise<void>
-  /** The options it was made with. */
+  /** The options that the conference was created with. */
   options: { config: Record<string, unknown> }
   room?: { getFromPresence(name: 'nick'): { value?: string } | undefined } | null
   rtc?: { _channel?: { isOpen(): boolean; _channel?: { close(): void } | null } | null }
@@ -148,7 +148,7 @@ export interface TrackEvents {
 export interface Track extends Emits<TrackEvents> {
   getId(): string | undefined
   getParticipantId(): string
-  /** Only members' tracks have it. */
+  /** Only remote tracks have it. */
   getSourceName?(): string | undefined
   getType(): MediaType
   isLocal(): boolean

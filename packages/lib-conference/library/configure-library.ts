@@ -2,7 +2,10 @@ import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { ConferenceLibrary, LogTransport } from './conference-library.ts'
 import { maskAddressSecrets } from './mask-address-secrets.ts'
 
-/** Those that tell how a call goes. The bridge channel must stay at Info: its debug lines hold whole addresses. */
+/**
+ * The modules that log at Info, as they show how a call goes. The bridge channel must not log at Debug: those lines
+ * contain full URLs.
+ */
 const informativeModules = [
   'JitsiConference.js',
   'FeatureFlags',

@@ -59,7 +59,7 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       replace: 'const p2pCodec = firstUsable(options.p2pCodec);',
     },
     {
-      // The main process has no such class, but the codecs.
+      // The main process lacks this class but supports the codecs.
       file: codecSelection,
       find: 'return window.RTCRtpReceiver\n',
       replace: 'return !window.RTCRtpReceiver || window.RTCRtpReceiver\n',
@@ -140,7 +140,7 @@ export const mediaAdaptations: Record<string, Edit[]> = {
         pcOptions.codecPreferenceOrder = (this.isP2P ? options.p2p : options.videoQuality)?.codecPreferenceOrder;`,
     },
     {
-      // The preferred codec's ladder stands for the codecs that have none.
+      // Codecs without their own bitrate ladder use that of the preferred codec.
       file: encodings,
       find: 'this.videoBitrates = bitrateSettings !== null && bitrateSettings !== void 0 ? bitrateSettings : standardBitrates;',
       replace: `const preferredCodec = this.pc.options?.codecPreferenceOrder?.[0]?.toUpperCase();

@@ -12,7 +12,7 @@ beforeEach(() => {
   manager = new LocalAudioManager(library.asLibrary, conference.asLibrary)
 })
 
-test('a switch replaces the microphone and closes the former one', async () => {
+test('a switch replaces the microphone and closes the previous one', async () => {
   await Promise.all([manager.useMicrophoneQueued('a'), manager.useMicrophoneQueued('b')])
   expect(library.tracks.map(({ deviceId, isLive }) => [deviceId, isLive])).toEqual([
     ['a', false],
@@ -25,7 +25,7 @@ test('a switch replaces the microphone and closes the former one', async () => {
 test.each([
   ['before the switch', () => library.tracks[0]!.mute()],
   ['during the replacement', undefined],
-])('who mutes %s stays muted', async (_when, muteFirst) => {
+])('a user who mutes %s stays muted', async (_when, muteFirst) => {
   await manager.useMicrophoneQueued('a')
   await muteFirst?.()
   const replaceTrack = conference.replaceTrack.bind(conference)
@@ -37,7 +37,7 @@ test.each([
   expect(library.tracks[1]!.muted).toBe(true)
 })
 
-test('a microphone that cannot be used is closed again, and the former one stays', async () => {
+test('an unusable microphone is closed again, and the previous one stays', async () => {
   await manager.useMicrophoneQueued('a')
   const failed = vi.fn()
   manager.on('track-error', failed)

@@ -10,15 +10,15 @@ const logger = rootLogger.namespace('local-audio-manager')
 
 const maxRetries = 10
 
-/** A microphone's track, and its source as it was opened: effects put other media tracks in its place. */
+/** A microphone's track and its original source, which is kept because effects replace the track's media. */
 interface Microphone {
   track: LocalTrack
   source: MediaStreamTrack
 }
 
-/** The microphone of one conference: switches it, keeps the mute state over switches and counts its failures. */
+/** The microphone of one conference: switches it, keeps the mute state across switches and counts its failures. */
 export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': []; 'max-retries-reached': [] }> {
-  /** As the last successful switch was asked for it. */
+  /** The device id that the last successful switch requested. */
   micDeviceId: string | undefined
   readonly #library: ConferenceLibrary
   readonly #conference: LibraryConference
@@ -35,18 +35,18 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
     this.#conference = conference
   }
 
-  /** Resolves when the switch is over; a failed one is told by the events. */
+  /** Resolves when the switch is over, even if it failed; failures are emitted as events. */
   useMicrophoneQueued(deviceId?: string): Promise<void> {
     return this.#replaceQueue.add(() => this.#useMicrophone(deviceId))
   }
 
-  /** The one in use, as the system names it. */
+  /** The id and label of the microphone in use. */
   get microphone(): { deviceId: string; label: string } | undefined {
     const deviceId = this.#current?.track.getDeviceId()
     return deviceId === undefined ? undefined : { deviceId, label: this.#current!.source.label }
   }
 
-  /** The next switch opens one again. */
+  /** A later switch opens a microphone again. */
   async removeMicrophone(): Promise<void> {
     const former = this.#current
     this.#current = undefined
@@ -54,7 +54,7 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
     if (former) await this.#dispose(former)
   }
 
-  /** For good: one that is still being opened is closed, too. */
+  /** Permanent: a microphone that is still opening is closed, too. */
   async release(): Promise<void> {
     this.#isReleased = true
     await this.removeMicrophone()
@@ -79,7 +79,7 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
       log('Use microphone - REPLACING TRACK', { old: describe(former), new: describe(next) })
       await this.#conference.replaceTrack(former?.track ?? null, next.track)
       log('Use microphone - TRACK REPLACED', { conferenceTrackId: this.#conference.getLocalAudioTrack()?.getId() })
-      // Who mutes during a switch mutes the old track.
+      // A mute during the switch was applied to the old track.
       if (former?.track.isMuted() && !next.track.isMuted()) await next.track.mute()
       if (this.#isReleased) throw new Error('The conference was left meanwhile')
     } catch (error) {
@@ -108,7 +108,7 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
     this.#following.end()
     this.#following = new Scope()
     listen(this.#following, track, 'track.no_data_from_source', (isSilent) => {
-      if (!isSilent) return // The data are back.
+      if (!isSilent) return // The source delivers data again.
       logger.error('Receiving no data from source', { deviceId: this.micDeviceId })
       this.#countFailure()
     })
@@ -131,7 +131,7 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
     if (error instanceof this.#library.errorTypes.JitsiTrackError && error.gum?.error) {
       const { name, message, stack } = error.gum.error
       logger.error("useMicrophone JitsiTrackError's nested error's details", { name, message, stack })
-      delete error.gum.error // It can't be sent with the report.
+      delete error.gum.error // It can't be serialized for the report.
     }
     logger.error(`[OV-AUDIO] Failed attempting to use microphone: ${error}`, {
       deviceId,

@@ -14,7 +14,7 @@ const session = {
 let room: FakeConference
 let reports: MemberReports
 
-/** A member whose presence comes when the test says so. */
+/** Adds a member whose presence the test sends later. */
 function join(isHidden = false) {
   const member = {
     presence: undefined as unknown,
@@ -77,14 +77,14 @@ test('a member without a presence is reported after five seconds, and again when
   expect(session.addParticipantToCall).toHaveBeenLastCalledWith(expect.objectContaining({ version: '8' }))
 })
 
-test('a member who leaves before its presence comes is never reported', async () => {
+test('a member who leaves before its presence arrives is never reported', async () => {
   join().leave()
   await vi.advanceTimersByTimeAsync(0)
   expect([room.listenerCount, vi.getTimerCount()]).toEqual([0, 0])
   expect(session.addParticipantToCall).not.toHaveBeenCalled()
 })
 
-test('recorders are no members', async () => {
+test('recorders are not reported as members', async () => {
   const recorder = join(true)
   await recorder.say({ deviceId: 'd', version: '8', colorId: 3 })
   recorder.leave()

@@ -25,7 +25,7 @@ export class MemberReports {
     this.#logger = rootLogger.namespace(role)
   }
 
-  /** Must run inside the event: the presence follows in the same turn. */
+  /** Must be called synchronously from the event, because the presence follows in the same tick. */
   async onUserJoined(id: string, participant: Participant): Promise<void> {
     const uid = userIdOf(participant)
     if (participant.isHidden()) {
@@ -49,7 +49,7 @@ export class MemberReports {
   /** A member that is already known has changed, or its first presence was late. */
   async onUserPropertyChanged(participant: Participant, name: string): Promise<void> {
     if (name !== presenceProperty) return
-    const isKnown = await this.#session.hasParticipant(participant.getId()).catch(() => false) // No session runs.
+    const isKnown = await this.#session.hasParticipant(participant.getId()).catch(() => false) // Rejects outside a session.
     const presence = getParticipantPresence(this.#conference, participant)
     if (isKnown && presence) this.#report(participant, presence)
   }
@@ -70,7 +70,7 @@ export class MemberReports {
     }
   }
 
-  /** Who has left while we waited must not come back as a ghost. */
+  /** A member who left during an await must not be added again. */
   #isPresent(participant: Participant): boolean {
     return this.#conference.getParticipantById(participant.getId()) === participant
   }
@@ -80,7 +80,7 @@ export class MemberReports {
   }
 }
 
-/** Without a presence, as an application of an early version would send none. */
+/** `presence` is optional because early versions of the application send none. */
 export function callParticipantOf(
   source: BackendRole,
   participant: Participant,

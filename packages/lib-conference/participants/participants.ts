@@ -4,7 +4,7 @@ import type { Conference } from '../conference/conference.ts'
 import type { MediaType, Participant, Track } from '../library/conference-library.ts'
 import { getLocalParticipantPresence, getParticipantPresence, type MemberPresence } from './presence.ts'
 
-/** Who is in a conference, and what they send. Participants are named by their endpoint ids. */
+/** The participants of a conference and their tracks, by endpoint id. */
 export class Participants {
   readonly #conference: Conference
 
@@ -28,7 +28,7 @@ export class Participants {
     }
   }
 
-  /** The local user first. */
+  /** The local user comes first. */
   getCurrentParticipants(): ConferenceParticipant[] {
     if (!this.#conference.isJoined) return []
     const others = this.#conference.jitsiConference.getParticipants()

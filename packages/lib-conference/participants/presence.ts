@@ -7,10 +7,10 @@ import { listen } from '../library/listen.ts'
 
 const logger = rootLogger.namespace('presence')
 
-/** The participant property in which members tell of themselves, as JSON text. */
+/** The participant property in which members publish their presence as JSON. */
 export const presenceProperty = 'orvelle-presence'
 
-/** What a member says of itself, as far as it makes sense: anybody can write anything. */
+/** The valid fields of a member's presence. Peers can send anything, so each field may be missing. */
 export type MemberPresence = Partial<OrvellePresence>
 
 export function getLocalParticipantPresence(conference: LibraryConference): MemberPresence | undefined {
@@ -22,12 +22,12 @@ export function getParticipantPresence(
   participant: Participant,
 ): MemberPresence | undefined {
   const presence = parsePresence(participant.getProperty(presenceProperty), participant.getId())
-  // Under our device id a member's windows would be taken for our own.
+  // If a member claimed our device id, its windows would be mistaken for our own.
   const isOwnDevice = presence?.deviceId === getLocalParticipantPresence(conference)?.deviceId
   return presence && isOwnDevice ? { ...presence, deviceId: undefined } : presence
 }
 
-/** The presence of someone who has just joined; rejects when it doesn't come in time or the member leaves before. */
+/** Resolves with a new participant's presence. Rejects if it doesn't arrive in time or the participant leaves first. */
 export async function waitForParticipantPresence(
   conference: LibraryConference,
   participant: Participant,

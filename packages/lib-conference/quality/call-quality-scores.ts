@@ -24,7 +24,7 @@ export function calculateRTTScore(kind: 'av' | 'capturer', thresholds: QualityTh
   return rtt < good ? 60 : 0
 }
 
-/** How well the machine keeps up, told by the time it takes to read the window list. */
+/** Rates how well the machine keeps up, based on the time it takes to read the window list. */
 export function calculatePerformanceScore(stats: CallQualityDescriptor['performance']['stats']): number {
   const average = stats.getWindowVisibleData?.avg15secs ?? 0
   if (average < 250) return 100

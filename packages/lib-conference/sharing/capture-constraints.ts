@@ -1,9 +1,9 @@
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 
-/** What steers the capturer beneath the desktop track. */
+/** The constraints that control the capturer behind the desktop track. */
 export type CaptureConstraints = { orvelleIsCapturer: true } & Record<string, unknown>
 
-/** Captures these windows; those captured only along with others aren't sent as windows of their own. */
+/** Captures these windows. Implicitly captured ones aren't sent as windows of their own. */
 export function windowConstraints(windows: number[], implicitlyCaptured: number[]): CaptureConstraints {
   const orvelleWindowsToShare = [...new Set(windows)]
   return {
@@ -25,7 +25,7 @@ export const displayConstraints = (
   showDisplaySharingBorder,
 })
 
-/** Works on that display from now on. */
+/** Moves the capture area to that display. */
 export const areaConstraints = ({ displayId, bounds }: OrvelleDisplay): CaptureConstraints => ({
   orvelleIsCapturer: true,
   orvelleX: bounds.x,

@@ -43,7 +43,7 @@ test.each<[(keyof typeof steps)[], mode: string, isSent: boolean, constraints: n
   [['windows', 'display', 'no windows', 'no display'], 'not-sharing', false, 4],
 ])('after %j it is %s', async (sequence, mode, isSent, constraints) => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  // Sharers don't wait for one step before the next.
+  // Callers don't await one step before starting the next.
   await Promise.all(sequence.map((step) => steps[step]()))
   expect({ mode: sharing.sharingMode, isSent: !track.muted, constraints: track.constraints.length }).toEqual({
     mode,
@@ -52,7 +52,7 @@ test.each<[(keyof typeof steps)[], mode: string, isSent: boolean, constraints: n
   })
 })
 
-test('each window is captured once, and those captured along with others are not sent', async () => {
+test('each window is captured once, and implicitly captured ones are not sent', async () => {
   await sharing.shareWindows({ sharedWindows: [5, 6, 5, 8], implicitlyCapturedWindows: [6], pairshellWindows: [] })
   expect(track.constraints).toEqual([
     { orvelleIsCapturer: true, orvelleWindowsToShare: [5, 6, 8], orvelleWindowsToTransmit: [5, 8] },

@@ -16,12 +16,12 @@ import {
 type SharingMode = 'not-sharing' | 'sharing-windows' | 'sharing-display'
 
 /**
- * The windows or the display that the user shares. One track carries them: it is made at the start, added to the
- * conference with the first share and only muted between shares.
+ * The windows or the display that the user shares. One track carries them all: it is created at the start, added to the
+ * conference with the first share, and only muted between shares.
  */
 export class DesktopSharing {
   readonly #conference: Conference
-  /** Sharers end one share and begin the next without waiting. */
+  /** Callers end one share and start the next without awaiting. */
   readonly #queue = new SerialTaskQueue()
   #desktopTrack: LocalTrack | undefined
   #sharingMode: SharingMode = 'not-sharing'
@@ -76,7 +76,7 @@ export class DesktopSharing {
     })
   }
 
-  /** Ends any share, also one of windows. */
+  /** Ends any share, including one of windows. */
   unshareDisplay(): Promise<void> {
     return this.#withTrack(async (track) => {
       this.#conference.logger.info('Unsharing entire display', { sharingMode: this.#sharingMode })
@@ -120,7 +120,7 @@ export class DesktopSharing {
       return
     }
     const { isSharing } = this
-    // Shared terminals alone need the track in the conference, but no picture.
+    // When only terminals are shared, the track must be in the conference but sends no video.
     if (!isSharing && !hasWindows && pairshellWindows.length === 0) return
     const constraints = windowConstraints(sharedWindows, implicitlyCapturedWindows)
     this.#conference.logger.info(isSharing ? 'Update window list' : 'Beginning to share', constraints)
@@ -134,7 +134,7 @@ export class DesktopSharing {
     this.#sharingMode = hasWindows ? 'sharing-windows' : 'not-sharing'
   }
 
-  /** Nothing is sent any more, even if the capturer refuses to stop. */
+  /** Mutes the track even if the capturer fails to stop. */
   async #stop(track: LocalTrack, constraints: CaptureConstraints): Promise<void> {
     try {
       await apply(track, constraints)

@@ -9,17 +9,17 @@ test.each([
   [reflexive, 'candidate:1 1 udp 2122 x.x.x.x 50000 typ srflx raddr x.x.x.x rport 50000'],
   [relay, 'candidate:2 1 udp 2122 198.51.100.9 3478 typ relay raddr x.x.x.x rport 50000'],
   ['', ''],
-])('the candidate "%s" keeps no address of a member', (candidate, masked) => {
+])('the candidate "%s" is masked', (candidate, masked) => {
   const given = { candidate, sdpMid: '0' }
   expect(maskAddresses('onicecandidate', given)).toEqual({ candidate: masked, sdpMid: '0' })
   expect(given.candidate).toBe(candidate)
 })
 
-test('the last candidate is none', () => {
+test('the empty end-of-candidates marker is left unchanged', () => {
   expect(maskAddresses('onicecandidate', null)).toBeNull()
 })
 
-test('a session description keeps neither addresses nor passwords, and the connection its own', () => {
+test('addresses and passwords are masked in a copy of a session description', () => {
   const lines = ['v=0', 'c=IN IP4 10.0.0.7', 'a=rtcp:50000 IN IP4 10.0.0.7', `a=${relay}`, 'a=ice-pwd:secret', '']
   const description = { type: 'offer', sdp: lines.join('\r\n') }
   const masked = maskAddresses('setLocalDescription', description) as RTCSessionDescriptionInit
@@ -34,7 +34,7 @@ test('a session description keeps neither addresses nor passwords, and the conne
   expect(description.sdp).toContain('secret')
 })
 
-test('of a relay, statistics keep only its own address', () => {
+test('statistics keep only the own address of a relay', () => {
   const local = { candidateType: 'srflx', address: '203.0.113.7', ip: '203.0.113.7', relatedAddress: '10.0.0.7' }
   const relayed = { candidateType: 'relay', address: '198.51.100.9', relatedAddress: '203.0.113.7' }
   expect(maskAddresses('getstats', { local, relayed })).toEqual({

@@ -1,4 +1,4 @@
-/** Statistics leave the machine: no entry may tell where a member sits, or the password of a connection. */
+/** Statistics leave the machine, so no entry may reveal a member's IP address or a connection's password. */
 export function maskAddresses(name: string, value: unknown): unknown {
   if (!value) return value
   switch (name) {
@@ -19,7 +19,7 @@ export function maskAddresses(name: string, value: unknown): unknown {
 
 type Report = Record<string, unknown>
 
-/** The connection goes on with the real one. */
+/** Only a copy is masked, because the connection keeps using the original. */
 const copyOf = (value: unknown): Record<string, string> => JSON.parse(JSON.stringify(value))
 
 const maskAddress = (address: string) => (address.includes(':') ? 'x:x:x:x:x:x:x:x' : 'x.x.x.x')
@@ -59,7 +59,7 @@ function maskLine(line: string): string {
   return line
 }
 
-/** A relay's own address names a server, but what it relays for is a member's. */
+/** A relay's own address is a server's and stays; its related address is a member's. */
 function maskReport(report: Report): Report {
   const masked = { ...report }
   const fields =

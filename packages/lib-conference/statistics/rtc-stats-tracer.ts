@@ -2,7 +2,7 @@ import type { StatisticsTracer } from '../backend/backend-host.ts'
 import type { RtcStatsRecord } from '../backend/send-rtc-metrics.ts'
 import { maskAddresses } from './mask-addresses.ts'
 
-/** Gives what happens to peer connections its time and hands it on, without the members' addresses. */
+/** Timestamps peer connection events, masks the members' addresses and forwards the records. */
 export class RtcStatsTracer implements StatisticsTracer {
   readonly #onRecord: (record: RtcStatsRecord) => void
 

@@ -5,12 +5,12 @@ import { RtcStatsTracer } from './rtc-stats-tracer.ts'
 import { traceMediaRequests } from './trace-media-requests.ts'
 import { tracedPeerConnection } from './traced-peer-connection.ts'
 
-/** Takes one entry; the value is only read inside, so that its failure can't disturb a call. */
+/** Records one entry. The value is read lazily, so that an error in reading it can't disturb the call. */
 export type Trace = (name: string, peerConnectionId: string | null, readValue: () => unknown) => void
 
 /**
- * Wraps what this process does with WebRTC, once and before the client library looks for its peer connections. The
- * answer chooses who gets the records from then on.
+ * Instruments WebRTC in this process. Call it once, before the client library looks up RTCPeerConnection. Returns a
+ * function that sets the receiver of the records.
  */
 export function traceWebrtc(): NonNullable<BackendHost['traceStatistics']> {
   const logger = rootLogger.namespace('rtc-stats')

@@ -11,7 +11,7 @@ class Connection extends EventTarget {
   }
 }
 
-test('tells under one id what happens to a connection, and changes nothing about it', async () => {
+test('traces a connection under one id without changing its behaviour', async () => {
   const entries: unknown[][] = []
   const Traced = tracedPeerConnection(Connection as unknown as typeof RTCPeerConnection, (name, id, readValue) =>
     entries.push([name, id, readValue()]),

@@ -2,7 +2,7 @@ import type { Trace } from './trace-webrtc.ts'
 
 const pollIntervalMs = 10_000
 
-/** Peer connections of that type that tell what happens to them. */
+/** Returns a subclass that traces its connections' calls and events. */
 export function tracedPeerConnection(Base: typeof RTCPeerConnection, trace: Trace): typeof RTCPeerConnection {
   let count = 0
   const ids = new WeakMap<RTCPeerConnection, string>()
@@ -11,7 +11,7 @@ export function tracedPeerConnection(Base: typeof RTCPeerConnection, trace: Trac
     readonly #polling: NodeJS.Timeout
 
     constructor(configuration?: RTCConfiguration, constraints: LibraryConstraints = {}) {
-      // The client library hands in a second argument that only tells what the connection is for.
+      // The client library passes a second argument, which only says what the connection is for.
       super(configuration)
       const isP2p = constraints.optional?.some(({ rtcStatsSFUP2P }) => rtcStatsSFUP2P)
       const id = `PC_${count++}${isP2p ? '_p2p' : ''}`
@@ -26,7 +26,7 @@ export function tracedPeerConnection(Base: typeof RTCPeerConnection, trace: Trac
         const report = await this.getStats()
         trace('getstats', id, () => Object.fromEntries(report as unknown as Map<string, unknown>))
       }
-      const traceStatistics = () => void readStatistics().catch(() => {}) // It has been closed meanwhile.
+      const traceStatistics = () => void readStatistics().catch(() => {}) // Rejects once it is closed.
       this.#polling = setInterval(traceStatistics, pollIntervalMs)
       this.addEventListener('connectionstatechange', () => {
         if (['connected', 'failed'].includes(this.connectionState)) traceStatistics()
@@ -82,7 +82,7 @@ const namesOf = (streams: readonly MediaStream[], separator: string) =>
   streams.map(({ id }) => `stream:${id}`).join(separator)
 const describeStream = (stream: MediaStream) => `${stream.id} ${stream.getTracks().map(nameOf).join()}`
 
-/** What the calls that change a connection tell of their arguments. */
+/** How the arguments of each mutating method appear in the trace. */
 const changes = {
   createDataChannel: (label: string, options?: RTCDataChannelInit) => [label, options],
   addStream: describeStream,

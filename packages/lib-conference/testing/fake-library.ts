@@ -24,7 +24,7 @@ class FakeEmitter<Events> implements Emits<Events> {
     this.#listeners.get(event)?.delete(listener)
   }
 
-  /** What the library would report. */
+  /** Emits an event as the library would. */
   fire<Name extends keyof Events>(event: Name, ...args: Events[Name] extends unknown[] ? Events[Name] : never): void {
     for (const listener of [...(this.#listeners.get(event) ?? [])]) (listener as (...args: unknown[]) => void)(...args)
   }
@@ -41,10 +41,10 @@ export class FakeTrack extends FakeEmitter<TrackEvents> implements LocalTrack {
   readonly type: MediaType
   readonly deviceId: string
   readonly constraints: Record<string, unknown>[] = []
-  /** The device or the desktop is open. */
+  /** Whether the device or the desktop capture is open. */
   isLive = true
   muted = false
-  /** What the capturer answers to constraints. */
+  /** The error with which the capturer rejects constraints. */
   capturerError: Error | undefined
 
   constructor(type: MediaType, deviceId = 'default') {
@@ -126,7 +126,7 @@ export class FakeConference extends FakeEmitter<ConferenceEvents> {
     this.isLeft = true
   }
 
-  /** As the code under test takes it; what it calls beyond this fake fails. */
+  /** This fake with the library's type. Calling a member that it lacks throws. */
   get asLibrary(): LibraryConference {
     return this as unknown as LibraryConference
   }
@@ -158,12 +158,12 @@ export class FakeConnection extends FakeEmitter<ConnectionEvents> implements Lib
   }
 }
 
-/** The client library without a server and without devices: a test fires its events and sees what it is asked for. */
+/** A client library without a server or devices. A test fires its events and inspects the calls made to it. */
 export class FakeLibrary {
   readonly connections: FakeConnection[] = []
   readonly tracks: FakeTrack[] = []
   devices: Pick<MediaDeviceInfo, 'kind' | 'deviceId' | 'label'>[] = []
-  /** What connections, joins and the opening of devices wait for. */
+  /** Promises that connecting, joining and opening a device wait for. */
   connecting: Promise<unknown> = Promise.resolve()
   joining: Promise<unknown> = Promise.resolve()
   opening: Promise<unknown> = Promise.resolve()

@@ -27,6 +27,6 @@ try {
   sendIpcReady()
 } catch (error) {
   logger.error('Failed to start the background renderer', { [errorTrackingKey]: error })
-  // Nobody sees this window: its end before the ready signal is what tells the main process.
+  // This window is hidden. Closing it before the ready signal is how the main process learns of the failure.
   await new ReflexiveWindowClient().close()
 }

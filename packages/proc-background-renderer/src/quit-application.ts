@@ -11,7 +11,7 @@ const logger = rootLogger.namespace('setup')
 const app = createProxy(desktopAppService)
 const native = createProxy(orvelleNative)
 
-/** Ends what still runs, in order, and then the application, whatever fails on the way. */
+/** Stops everything that is still running, in order, and then exits, even if a step fails. */
 export async function quitApplication(
   mainMenu: Pick<MainMenuWindow, 'onAppQuit'>,
   conferences: Pick<JitsiBackendFacade, 'inConference' | 'leave'>,

@@ -38,7 +38,7 @@ import type { TolvaneService } from './telemetry/tolvane-service.ts'
 
 const logger = rootLogger.namespace('setup')
 
-/** Brings the background process up, from the choice of a display to the open Main Menu. */
+/** Starts the background process, from choosing a display to opening the Main Menu. */
 export async function startBackground(logIntake: TolvaneService): Promise<void> {
   const options = startOptions(await createProxy(desktopRemoteService).getArgv())
   const [display, displays] = await Promise.all([startingDisplay(options.displayIndex), monitorDisplays()])
@@ -47,7 +47,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
   logger.info('Display observer initialized', { primaryDisplayId: screenBounds.display.displayId })
   if (options.half) screenBounds.keepHalf(options.half)
 
-  // Other processes look the names up to find the services, so the names come first.
+  // Register the names first, because other processes look them up to find the services.
   const ownId = await new ReflexiveWindowClient().getMyWebContentsId()
   if (!ownId) throw new Error("Main renderer doesn't have webcontents")
   const registry = getWebContentsRegistry()

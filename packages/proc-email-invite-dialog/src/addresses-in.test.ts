@@ -10,4 +10,4 @@ test.each([
   ['ann@example.com bob@example.com', undefined],
   ['ann@example.com;bob@example.com', undefined],
   ['ann@example.com,bob', undefined],
-])('%j holds the addresses %j', (list, addresses) => expect(addressesIn(list)).toEqual(addresses))
+])('%j contains the addresses %j', (list, addresses) => expect(addressesIn(list)).toEqual(addresses))

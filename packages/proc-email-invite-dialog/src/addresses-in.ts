@@ -1,6 +1,6 @@
 import { isEmailAddress } from '@orvelle/lib-ipc/helpers/is-email-address.ts'
 
-/** The addresses of a list with commas between them, or nothing when any piece of it isn't one. */
+/** Splits a comma-separated list of addresses. Returns undefined if any entry is invalid. */
 export function addressesIn(list: string): string[] | undefined {
   const pieces = list.replace(/\s+/g, '').split(',')
   return pieces.every(isEmailAddress) ? pieces : undefined

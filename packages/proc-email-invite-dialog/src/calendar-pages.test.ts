@@ -22,7 +22,7 @@ test.each([
     subject: 'Orvelle with Ann (R&D) <b> #1',
     firstLine: 'Ann (R&#38;D) &#60;b&#62; #1 invites you to collaborate on Orvelle.',
   },
-])('the meeting pages say who invites: $inviterName', ({ inviterName, subject, firstLine }) => {
+])('the meeting pages name the inviter: $inviterName', ({ inviterName, subject, firstLine }) => {
   const meeting = { inviteLink, inviterName }
   const pages = [googleCalendarPage(meeting, addresses), outlookPage(meeting, addresses)].map((page) => new URL(page))
   expect(pages.map(({ origin, pathname }) => origin + pathname)).toEqual([

@@ -3,19 +3,19 @@ import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installatio
 
 interface Meeting {
   inviteLink: string
-  /** Unknown when nobody is signed in. */
+  /** Missing when no user is signed in. */
   inviterName?: string | null
 }
 type Addresses = Pick<InstallationSettings, 'googleCalendarUrl' | 'outlookUrl' | 'websiteUrl'>
 
-/** The page of Google Calendar for a new meeting in the room. */
+/** Returns the Google Calendar URL for a new meeting in the room. */
 export function googleCalendarPage(meeting: Meeting, { googleCalendarUrl, websiteUrl }: Addresses): string {
   const { subject, body } = makeCalendarInviteData(meeting, websiteUrl)
   const query = queryOf({ text: subject, location: meeting.inviteLink, details: body })
   return `${googleCalendarUrl}/calendar/u/0/r/eventedit?${query}`
 }
 
-/** The same of Outlook. */
+/** Returns the Outlook URL for a new meeting in the room. */
 export function outlookPage(meeting: Meeting, { outlookUrl, websiteUrl }: Addresses): string {
   const { subject, body } = makeCalendarInviteData(meeting, websiteUrl)
   const query = queryOf({
@@ -49,6 +49,6 @@ const queryOf = (values: Record<string, string>) =>
     .map(([name, value]) => `${name}=${encodeStrictly(value)}`)
     .join('&')
 
-/** Calendars take apart what they are given more than once, so no character with a meaning stays as it is. */
+/** Calendars parse their parameters more than once, so every reserved character is escaped. */
 const encodeStrictly = (text: string) =>
   encodeURIComponent(text).replace(/[!'()*]/g, (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`)

@@ -1,6 +1,6 @@
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 
-/** Tells of what the window can't do and doesn't show: in the log and to error reporting. */
+/** Sends a failure that the window doesn't show to the log and to error reporting. */
 export function reportFailure(text: string): void {
   console.error(text)
   reportMessage(text)

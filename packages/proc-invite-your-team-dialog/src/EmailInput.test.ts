@@ -3,7 +3,7 @@ import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import EmailInput from './EmailInput.vue'
 
-test('judges an address once the field was left with text in it, then at every change', async () => {
+test('validates after the first blur with text in the field, and then at every change', async () => {
   const input = mount(EmailInput, {
     props: { value: '', name: 'Teammate', inputId: 'teammate', onInput: (value: string) => input.setProps({ value }) },
   })

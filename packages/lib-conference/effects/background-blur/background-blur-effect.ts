@@ -3,13 +3,13 @@ import { BlurCompositor } from './blur-compositor.ts'
 import { nextDisplayFrame } from './next-display-frame.ts'
 import { SegmentationModel } from './segmentation-model.ts'
 
-/** The mask of one picture also serves those that follow. */
+/** One frame's mask is reused for the frames that follow. */
 const framesPerMask = 5
 
-/** Without a graphics card, larger pictures would hold up the whole window. */
+/** Without a GPU, larger frames would block the whole window. */
 const softwareSize = { width: 640, height: 360 }
 
-/** Sends a camera's picture through a canvas that blurs what is behind the person. */
+/** Routes the camera's video through a canvas that blurs the background behind the person. */
 export class BackgroundBlurEffect implements TrackEffect {
   readonly #canvas: HTMLCanvasElement
   readonly #compositor: BlurCompositor
@@ -36,7 +36,7 @@ export class BackgroundBlurEffect implements TrackEffect {
     return this.#canvas.captureStream()
   }
 
-  /** Turns the camera off, too. What is sent keeps the last picture. */
+  /** Also turns the camera off. The outgoing stream keeps its last frame. */
   stopEffect(): void {
     for (const track of this.#input?.getVideoTracks() ?? []) track.stop()
     this.#input = undefined
@@ -49,7 +49,7 @@ export class BackgroundBlurEffect implements TrackEffect {
     this.#model.end()
   }
 
-  /** Every second display frame, until another stream or none takes the place of this one. */
+  /** Draws on every second animation frame until the stream is replaced or stopped. */
   async #drawFrames(stream: MediaStream): Promise<void> {
     try {
       await this.#video.play()
@@ -61,7 +61,7 @@ export class BackgroundBlurEffect implements TrackEffect {
         this.#draw()
       }
     } catch (error) {
-      if (this.#input !== stream) return // It was stopped before it played.
+      if (this.#input !== stream) return // The effect was stopped before the video played.
       console.error('Background blur error', error)
       this.stopEffect()
     }

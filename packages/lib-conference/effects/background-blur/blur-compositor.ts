@@ -6,7 +6,10 @@ const head = `
   out vec4 colour;
   uniform vec2 texel;`
 
-/** The model's mask tells how sure it is of the person. Turned round, with soft edges, it tells how sure we are of the background. */
+/**
+ * The model's mask holds the confidence that a pixel is the person. This shader inverts it and softens its edges,
+ * giving the confidence that a pixel is background.
+ */
 const smoothMask = `${head}
   uniform sampler2D mask;
   void main() {
@@ -25,7 +28,7 @@ const smoothMask = `${head}
     colour = vec4(sum / total);
   }`
 
-/** A Gaussian blur goes first along one axis and then along the other. Pixels of the person hardly count. */
+/** A separable Gaussian blur: one pass per axis. Pixels of the person get almost no weight. */
 const kernel = `
   float weightOf(float distance) { return exp(-distance * distance / 800.0); }`
 
@@ -60,7 +63,7 @@ const composite = `${head}
     colour = vec4(mix(sharp.rgb, sum.rgb / sum.a, 0.5 + 0.5 * share), 1.0);
   }`
 
-/** Draws camera pictures with a blurred background; without a mask yet, everything is background. */
+/** Draws camera frames with a blurred background. Until the first mask arrives, everything is blurred. */
 export class BlurCompositor {
   readonly #canvas: ShaderCanvas
   readonly #programs

@@ -1,6 +1,9 @@
 const longestFrameMs = 40
 
-/** The next moment to draw. A minimised window has no display frames, but others still look at its camera. */
+/**
+ * Resolves at the next animation frame, or after a timeout: a minimised window gets no animation frames, but its camera
+ * must keep sending.
+ */
 export function nextDisplayFrame(): Promise<void> {
   return new Promise((resolve) => {
     const end = () => {

@@ -4,7 +4,7 @@ import model from '@mediapipe/selfie_segmentation/selfie_segmentation_landscape.
 import loader from '@mediapipe/selfie_segmentation/selfie_segmentation_solution_simd_wasm_bin.js?url'
 import program from '@mediapipe/selfie_segmentation/selfie_segmentation_solution_simd_wasm_bin.wasm?url'
 
-/** What the model asks for, among the files of our own pages. */
+/** Maps the files that the model requests to their URLs in our build. */
 const files = {
   'selfie_segmentation.js': script,
   'selfie_segmentation.binarypb': graph,
@@ -13,10 +13,10 @@ const files = {
   'selfie_segmentation_solution_simd_wasm_bin.wasm': program,
 }
 
-/** In this size it looks at pictures. */
+/** The model's input size. */
 const size = { resizeWidth: 256, resizeHeight: 144 }
 
-/** Tells which pixels of a picture show the person. It works beside the window, which it would hold up for seconds. */
+/** Finds the pixels of a frame that show the person. It runs in a worker, as it would block the window for seconds. */
 export class SegmentationModel {
   readonly #worker = new Worker(new URL('./segmentation-worker.ts', import.meta.url))
   #isBusy = false
@@ -30,11 +30,11 @@ export class SegmentationModel {
     })
     this.#worker.addEventListener('error', ({ message }) => {
       console.error('Background blur error', message)
-      onMask(new ImageData(1, 1)) // Nobody is there: from now on all is blurred.
+      onMask(new ImageData(1, 1)) // An empty mask: from now on everything is blurred.
     })
   }
 
-  /** Does nothing while it looks at another picture. */
+  /** Does nothing while the previous frame is still being processed. */
   async requestSegmentation(picture: HTMLVideoElement): Promise<void> {
     if (this.#isBusy) return
     this.#isBusy = true

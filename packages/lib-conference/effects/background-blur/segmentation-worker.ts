@@ -1,10 +1,10 @@
-// A worker of the classic kind, without imports of its own: the model's parts are scripts, too.
+// A classic worker without imports, because the model loads its parts as classic scripts.
 declare function importScripts(address: string): void
 declare const SelfieSegmentation: typeof import('@mediapipe/selfie_segmentation').SelfieSegmentation
 
 let segmentation: import('@mediapipe/selfie_segmentation').SelfieSegmentation
 
-/** The model was written for pages: this is the little that it needs of one. */
+/** The model was written for pages; this is the minimal DOM that it needs. */
 const page = {
   createElement(kind: 'canvas' | 'script') {
     if (kind === 'canvas') return new OffscreenCanvas(1, 1)
@@ -23,7 +23,7 @@ const page = {
 }
 Object.assign(globalThis, { window: globalThis, document: page })
 
-/** First where the model's files are, then pictures; each is answered by its mask. */
+/** The first message has the URLs of the model's files. Later ones are frames, and the reply to each is its mask. */
 addEventListener('message', ({ data }: MessageEvent<Record<string, string> | ImageBitmap>) => {
   if (data instanceof ImageBitmap) {
     segmentation.send({ image: data as unknown as HTMLCanvasElement }).catch(reportError)

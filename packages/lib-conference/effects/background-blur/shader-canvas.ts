@@ -1,4 +1,4 @@
-/** A picture that shaders sample, or draw into. */
+/** A texture that shaders sample or draw into. */
 export interface Layer {
   texture: WebGLTexture
   width: number
@@ -14,7 +14,9 @@ const vertexShader = `
     gl_Position = vec4(corner, 0.0, 1.0);
   }`
 
-/** Fragment shaders draw on a canvas and on layers beneath it. Their `place` runs from the top left corner, 0 to 1. */
+/**
+ * Runs fragment shaders on a canvas and on offscreen layers. Their `place` input goes from 0 to 1, from the top left.
+ */
 export class ShaderCanvas {
   readonly canvas: HTMLCanvasElement
   readonly #gl: WebGL2RenderingContext
@@ -32,7 +34,7 @@ export class ShaderCanvas {
     gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0)
   }
 
-  /** Under these names the shader samples the layers that it is given. */
+  /** `layerNames` are the shader's sampler names, in the order of the layers passed when drawing. */
   createProgram(fragmentShader: string, layerNames: string[]): WebGLProgram {
     const gl = this.#gl
     const program = gl.createProgram()
@@ -47,7 +49,7 @@ export class ShaderCanvas {
     return program
   }
 
-  /** White at first. */
+  /** A new layer is white. */
   createLayer(): Layer {
     const gl = this.#gl
     const layer = { texture: gl.createTexture(), width: 1, height: 1 }
@@ -65,7 +67,7 @@ export class ShaderCanvas {
     gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, picture)
   }
 
-  /** Draws into a layer of that size. */
+  /** Draws into the layer, resizing it first if needed. */
   drawLayer(target: Layer, width: number, height: number, program: WebGLProgram, layers: Layer[]): void {
     const gl = this.#gl
     if (target.width !== width || target.height !== height) {
@@ -83,7 +85,7 @@ export class ShaderCanvas {
     this.#draw(program, layers, this.canvas.width, this.canvas.height, -1)
   }
 
-  /** Canvases begin at the bottom, textures at the top. */
+  /** `direction` flips the y axis: a canvas's origin is at the bottom, a texture's at the top. */
   #draw(program: WebGLProgram, layers: Layer[], width: number, height: number, direction: 1 | -1): void {
     const gl = this.#gl
     gl.useProgram(program)

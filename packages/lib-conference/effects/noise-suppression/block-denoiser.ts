@@ -1,4 +1,4 @@
-/** What the denoiser has done since the last metrics, per second. */
+/** The denoiser's per-second averages since the last report. */
 export interface NoiseSuppressionMetrics {
   avg_samples_processed: number
   avg_input_signal: number
@@ -15,8 +15,8 @@ const slowestBlockMs = 10
 const metricsIntervalMs = 5000
 
 /**
- * Collects the signal into blocks for a denoiser and gives them out again, some milliseconds late. A denoiser that is too
- * slow for live sound, or fails, is dropped for good: from then on the signal passes as it is.
+ * Buffers the signal into blocks for a denoiser, which adds a few milliseconds of latency. A denoiser that fails or is
+ * too slow for live audio is dropped permanently, and the signal then passes through unchanged.
  */
 export class BlockDenoiser {
   readonly #postMetrics: (metrics: NoiseSuppressionMetrics) => void
@@ -24,7 +24,7 @@ export class BlockDenoiser {
   readonly #output = new Float32Array(blockSize)
   #denoise: Denoise | undefined
   #collected = 0
-  /** Denoised samples that have not been given out. */
+  /** The number of denoised samples that have not been output yet. */
   #pending = 0
   #lastMetricsTime = Date.now()
   #sums = noSums()
@@ -34,7 +34,7 @@ export class BlockDenoiser {
     this.#postMetrics = postMetrics
   }
 
-  /** The block size is a multiple of the length of both. */
+  /** The block size must be a multiple of the length of `input` and `output`. */
   process(input: Float32Array, output: Float32Array): void {
     if (!this.#denoise) {
       output.set(input)

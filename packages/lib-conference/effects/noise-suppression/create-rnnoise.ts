@@ -1,12 +1,12 @@
 import type { Denoise } from './block-denoiser.ts'
 import { LowPass } from './low-pass.ts'
 
-/** RNNoise takes 10 ms at three times our sampling rate, in the range of 16-bit numbers. */
+/** RNNoise takes 10 ms frames at three times our sample rate, scaled to the 16-bit range. */
 const frameSize = 480
 const ratio = 3
 const range = 0x7fff
 
-/** The package's build has left these names of memory, constructors, `rnnoise_create`, `malloc` and `rnnoise_process_frame`. */
+/** The package's minified names for memory, constructors, `rnnoise_create`, `malloc` and `rnnoise_process_frame`. */
 interface Exports {
   c: WebAssembly.Memory
   d(): void
@@ -15,7 +15,7 @@ interface Exports {
   j(state: number, output: number, input: number): number
 }
 
-/** Denoises a signal at 16 kHz and gives it out 10 ms later. */
+/** Denoises a 16 kHz signal with a latency of 10 ms. */
 export function createRnnoise(module: WebAssembly.Module): Denoise {
   const copy = (to: number, from: number, count: number) => {
     new Uint8Array(memory.buffer).copyWithin(to, from, from + count)

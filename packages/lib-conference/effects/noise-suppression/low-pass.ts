@@ -1,4 +1,4 @@
-/** Keeps what a third of the sampling rate can carry, so that a signal can be brought there and back. */
+/** The anti-aliasing filter for resampling by a factor of three, in either direction. */
 export class LowPass {
   readonly #frameSize: number
   readonly #recent: Float32Array
@@ -8,7 +8,7 @@ export class LowPass {
     this.#recent = new Float32Array(frameSize + taps.length - 1)
   }
 
-  /** In place; frames follow each other. */
+  /** Filters in place. Frames must be consecutive. */
   apply(frame: Float32Array): void {
     this.#recent.copyWithin(0, this.#frameSize)
     this.#recent.set(frame, taps.length - 1)
@@ -20,7 +20,7 @@ export class LowPass {
   }
 }
 
-/** A sinc under a Hann window; together they let a constant signal pass as it is. */
+/** A Hann-windowed sinc, normalised to unity gain at DC. */
 const taps = Float64Array.from({ length: 63 }, (_, index) => {
   const distance = index - 31
   const sinc = distance === 0 ? 1 : Math.sin((Math.PI * distance) / 3) / ((Math.PI * distance) / 3)

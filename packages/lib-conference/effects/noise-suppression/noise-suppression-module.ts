@@ -10,7 +10,7 @@ const logger = rootLogger.namespace('noise-suppression')
 
 const sampleRate = 16_000
 
-/** Takes the noise out of a microphone. Until its worklet is loaded, the signal passes as it is. */
+/** Removes noise from a microphone. Until the worklet has loaded, the signal passes through unchanged. */
 export class NoiseSuppressionModule implements NoiseSuppression {
   readonly #metrics = tolvaneClient()
   readonly #context = new AudioContext({ sampleRate })
@@ -30,7 +30,7 @@ export class NoiseSuppressionModule implements NoiseSuppression {
 
   startEffect(stream: MediaStream): MediaStream {
     this.stopEffect()
-    // Made before the microphone was allowed, it can be suspended.
+    // The context can be suspended if it was created before microphone access was granted.
     this.#context.resume().catch((error: unknown) => logger.error(`The audio graph doesn't run: ${error}`))
     const source = this.#context.createMediaStreamSource(stream)
     const destination = new MediaStreamAudioDestinationNode(this.#context, { channelCount: 1 })

@@ -17,12 +17,15 @@ class NoiseSuppressionWorker extends AudioWorkletProcessor {
   constructor({ processorOptions }: { processorOptions: { denoiser: WebAssembly.Module } }) {
     super()
     const denoise = createRnnoise(processorOptions.denoiser)
-    // The first block also compiles, and must not count as slow.
+    // Warm up: the first block includes compilation and must not count as slow.
     denoise(new Float32Array(blockSize), new Float32Array(blockSize))
     this.#blocks = new BlockDenoiser(denoise, (metrics) => this.port.postMessage(metrics))
   }
 
-  /** False ends it for good. There is no channel once it is disconnected, but neither before the microphone's first sound. */
+  /**
+   * Returning false ends the processor. The input has no channel after a disconnect, but also none before the
+   * microphone's first samples.
+   */
   process(inputs: Float32Array[][], outputs: Float32Array[][]): boolean {
     const input = inputs[0]?.[0]
     const output = outputs[0]?.[0]

@@ -13,7 +13,7 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-/** Sends ones through it and answers the first sample of each quantum. */
+/** Feeds in ones and returns the first output sample of each quantum. */
 function process(blocks: BlockDenoiser, quanta: number): number[] {
   return Array.from({ length: quanta }, () => {
     const output = new Float32Array(quantum)
@@ -43,7 +43,7 @@ test.each<[string, Denoise, number, boolean]>([
   expect(metrics.map(({ passthrough }) => passthrough)).toEqual(isDropped ? [true] : [])
 })
 
-test('what it did is reported every five seconds, per second', () => {
+test('per-second metrics are reported every five seconds', () => {
   const blocks = new BlockDenoiser(halvesIn(0), (report) => metrics.push(report))
   process(blocks, 4)
   vi.advanceTimersByTime(5001)

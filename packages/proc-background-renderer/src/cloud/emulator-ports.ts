@@ -1,7 +1,7 @@
 import { TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 
-/** The ports on this machine at which the project's services are; nothing when the real project serves them. */
+/** Returns the local ports of the project's services, or undefined when the real project is used. */
 export function emulatorPorts(
   settings: InstallationSettings,
   isTestRunner = TEST_RUNNER,

@@ -16,7 +16,7 @@ import { cleanupResourceAllocation, collectSessionFeedback, keepAliveResourceAll
 
 const logger = rootLogger.namespace('firebase')
 
-/** The cloud's data as the other processes see it; the work is done in the rooms of this folder. */
+/** The cloud's data as served to other processes. The subfolders do the work. */
 export class FirebaseService implements Hosted<Firebase> {
   readonly #invites = new Invites()
   readonly #rooms = new RoomList(this.#invites)

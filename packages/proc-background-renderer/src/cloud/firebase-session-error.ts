@@ -1,4 +1,4 @@
-/** A change of a room's session record that the cloud didn't take. */
+/** The cloud rejected a change to a room's session record. */
 export class FirebaseSessionError extends Error {
   override readonly name = 'FirebaseSessionError'
 }

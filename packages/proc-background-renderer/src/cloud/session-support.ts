@@ -14,13 +14,13 @@ export async function collectSessionFeedback(feedback: SessionFeedbackRecord): P
   }
 }
 
-/** Tells the cloud that this endpoint still uses its place in the room's conferences. */
+/** Tells the cloud that this endpoint still uses its allocation in the room's conferences. */
 export async function keepAliveResourceAllocation(orvelleId: string, endpointId: string): Promise<void> {
   const resources = documentAt('session-resources', orvelleId)
   await updateDoc(resources, new FieldPath(endpointId, 'seen'), serverTimestamp())
 }
 
-/** Gives that place back. */
+/** Releases the endpoint's allocation. */
 export async function cleanupResourceAllocation(orvelleId: string, endpointId: string): Promise<void> {
   try {
     await updateDoc(documentAt('session-resources', orvelleId), new FieldPath(endpointId), deleteField())

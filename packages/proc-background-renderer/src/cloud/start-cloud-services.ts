@@ -11,13 +11,13 @@ import { FirebaseService } from './firebase-service.ts'
 import { OrvelleCollection } from './rooms/orvelle-collection.ts'
 
 interface CloudOptions {
-  /** Takes the place of the cloud's choice of video server. */
+  /** Overrides the cloud's choice of video server. */
   orvelleServerUrl?: string
-  /** Takes the place of the cloud's choice of data channel protocol. */
+  /** Overrides the cloud's choice of data channel protocol. */
   dataChannelProtocol?: string
 }
 
-/** Serves accounts, rooms, presence and remote configuration to all processes, and answers those that are used here. */
+/** Serves accounts, rooms, presence and remote configuration to all processes, and returns the services used here. */
 export function startCloudServices({ orvelleServerUrl, dataChannelProtocol }: CloudOptions = {}) {
   const cloud = new FirebaseService()
   const configuration = new RemoteConfigService()

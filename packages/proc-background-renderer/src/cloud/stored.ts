@@ -1,7 +1,7 @@
 import { collection, type CollectionReference, doc, type DocumentReference } from 'firebase/firestore'
 import { firestore } from './firebase-app.ts'
 
-/** A document of the cloud, with what it holds. */
+/** Returns a typed reference to a cloud document. */
 export const documentAt = <Content>(path: string, ...segments: string[]) =>
   doc(firestore, path, ...segments) as DocumentReference<Content>
 

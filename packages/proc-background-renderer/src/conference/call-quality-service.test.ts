@@ -32,7 +32,7 @@ beforeEach(async () => {
   await service.startMonitoringQuality()
 })
 
-test('tells each rating, and apart from it when the call as a whole gets better or worse', async () => {
+test('emits each rating, and a separate event when the overall level changes', async () => {
   measure('av', 10)
   measure('av', 10)
   measure('capture', 900)
@@ -48,7 +48,7 @@ test('tells each rating, and apart from it when the call as a whole gets better 
   )
 })
 
-test('hears nothing after the end', async () => {
+test('ignores statistics after it has ended', async () => {
   service.stopMonitoringQuality()
   measure('av', 900)
   await new Promise((resolve) => setTimeout(resolve, 20))

@@ -25,7 +25,7 @@ const sources = {
 }
 type Source = keyof typeof sources
 
-/** What holds until a conference has measured something. */
+/** The quality to assume until a conference reports statistics. */
 const assumedQuality: CallQualityDescriptor = {
   overall: { level: 'good', score: 100, isBridged: false },
   network: {
@@ -52,7 +52,7 @@ interface CallQualityOptions {
   jitsiBackend: Pick<JitsiFacade, 'subscribeToLocalStats'>
 }
 
-/** Rates the running session, from its start to its end, and tells whenever the rating changes. */
+/** Rates the quality of the running session and emits whenever the rating changes. */
 export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
   qualityDescriptor = assumedQuality
   readonly #options: CallQualityOptions
@@ -93,7 +93,7 @@ export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
     if (!packetLoss) return
     const statistics = { packetLoss, ...others }
     this.#latest[source] = statistics
-    // Until both have measured, one speaks for the other.
+    // Until both conferences have reported, one's statistics are used for both.
     this.#publish({ av: statistics, capturer: statistics, ...this.#latest })
   }
 

@@ -13,7 +13,7 @@ import { JitsiBackendFacade } from './jitsi-backend-facade.ts'
 
 let calls: string[]
 
-/** Notes every call and answers it with its own name. */
+/** Returns a fake service that records every call and returns the operation's name. */
 function noteCalls<Service>(name: string, { properties }: ServiceDescriptor<Service>) {
   const answer = (operation: string) => async () => {
     calls.push(`${name}.${operation}`)
@@ -41,7 +41,7 @@ beforeEach(() => {
 })
 
 type Operation = Exclude<keyof JitsiFacade, 'open' | 'leave' | 'setUserName'>
-/** What an operation reaches, and what it answers when there is no audio/video conference. */
+/** The method that each operation calls, and its result when there is no audio/video conference. */
 const routes: Record<Operation, [reached: string, withoutAV?: unknown]> = {
   attachStreamToWindow: ['capture.attachStreamToWindow'],
   getCurrentParticipants: ['capture.getCurrentParticipants'],
@@ -81,7 +81,7 @@ test.each(Object.entries(routes))('%s goes to %o', async (operation, [reached, w
   calls = []
   const answer = await call()
   expect(calls).toEqual([reached])
-  // The choice of a track is not waited for.
+  // Selecting a track is not awaited.
   expect(answer).toBe(operation.startsWith('selectTrack') ? undefined : reached)
 
   await facade.leave()
@@ -91,7 +91,7 @@ test.each(Object.entries(routes))('%s goes to %o', async (operation, [reached, w
   expect(calls).toEqual([])
 })
 
-test('statistics of the capture conference come from there', async () => {
+test('statistics of the capture conference are routed to its backend', async () => {
   await open(facade)
   expect(await facade.subscribeToLocalStats('capture', 'channel', 7)).toBe('capture.subscribeToLocalStats')
 })

@@ -11,10 +11,10 @@ import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 
 const logger = rootLogger.namespace('jitsi-backend-facade')
 
-/** Both conferences of a session as one: each request goes to the conference that owns the matter. */
+/** Presents both conferences of a session as one and routes each request to the right backend. */
 export class JitsiBackendFacade implements JitsiFacade {
   readonly #capture: JitsiBackend
-  /** The page of the session window hosts it, so each session has another. */
+  /** The session window hosts this backend, so each session needs a new client. */
   #av?: JitsiAVBackend
 
   constructor(capture: JitsiBackend) {
@@ -89,7 +89,7 @@ export class JitsiBackendFacade implements JitsiFacade {
     await Promise.all([avLeft, this.#capture.leave()])
   }
 
-  /** After a crash of the session window: a leave must not wait for a page that is gone. */
+  /** Call after the session window has crashed, so that a leave doesn't wait for its page. */
   forgetAVBackend(): void {
     this.#av = undefined
   }

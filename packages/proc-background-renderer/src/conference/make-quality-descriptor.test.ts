@@ -32,7 +32,7 @@ test.each([
   expect(overall).toEqual({ level, score: expect.closeTo(score), isBridged: false })
 })
 
-test('names each reason once, and sees when the capture conference goes over the bridge', () => {
+test('lists each reason once, and detects when the capture conference uses the bridge', () => {
   const bad = { ...loss(50), jvbRTT: 900, transport: [{ p2p: true }, { p2p: false }] }
   const { overall, network } = makeQualityDescriptor(qualityThresholds, { av: bad, capturer: bad }, {})
   expect(overall.isBridged).toBe(true)

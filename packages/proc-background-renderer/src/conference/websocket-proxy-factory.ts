@@ -5,7 +5,7 @@ import { type ProxySocketRequest, WebSocketProxy } from './websocket-proxy.ts'
 
 const logger = rootLogger.namespace('websocket-proxy')
 
-/** Opens the sockets of the main process, which has no page engine for them. */
+/** Opens WebSockets in Chromium on behalf of the main process. */
 export class WebSocketProxyFactory implements Hosted<WebsocketFactory> {
   createProxiedWebSocket(request: ProxySocketRequest): void {
     logger.info('Creating new instance of WebSocket proxy', { sessionId: request.id })

@@ -32,7 +32,7 @@ globalThis.ipcRenderer = background.ipcRenderer
 const transport = new RenderTransport(shell.mainProcess)
 const address = 'wss://calls.example/xmpp?token=a b'
 
-/** A socket as the main process has it. */
+/** Returns a socket as the main process sees it. */
 function request(id: string) {
   new WebSocketProxyFactory().createProxiedWebSocket({ id, url: address, protocols: 'xmpp' })
   return createProxy(
@@ -41,7 +41,7 @@ function request(id: string) {
   )
 }
 
-test('a socket carries messages both ways, and its end is heard after it was closed', async () => {
+test('a socket carries messages both ways, and still emits its close event after close()', async () => {
   const heard: unknown[] = []
   const socket = request('websocket:1')
     .on('open', (...args) => heard.push(args))

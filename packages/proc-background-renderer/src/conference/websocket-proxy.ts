@@ -12,7 +12,7 @@ export interface ProxySocketRequest {
   protocols: string | string[]
 }
 
-/** A real socket that the main process uses under its id, until one of the two ends it. */
+/** A real socket that the main process uses by its id, until either side closes it. */
 export class WebSocketProxy extends DelegatingEventEmitter<EventsOf<Contract>> implements Hosted<Contract> {
   readonly #request: ProxySocketRequest
   readonly #log
@@ -26,7 +26,7 @@ export class WebSocketProxy extends DelegatingEventEmitter<EventsOf<Contract>> i
     this.#stopServing = registerProxy(websocketProxy(request.id), this)
   }
 
-  /** Returns while the socket still connects. */
+  /** Returns while the socket is still connecting. */
   open(): void {
     this.#log.info('Initializing WebSocket')
     try {
@@ -70,7 +70,7 @@ export class WebSocketProxy extends DelegatingEventEmitter<EventsOf<Contract>> i
     return socket
   }
 
-  /** Takes no more requests; the events still go out. */
+  /** Stops accepting requests; events are still sent. */
   #unregister(): void {
     this.#stopServing?.()
     this.#stopServing = undefined

@@ -5,7 +5,7 @@ import { displayIdKey } from './screen-bounds.ts'
 
 const screen = createProxy(screenService)
 
-/** The display that the command line names, else the one of the last run, else the primary one. */
+/** Returns the display that the command line names, else that of the last run, else the primary one. */
 export async function startingDisplay(index: number): Promise<OrvelleDisplay> {
   const displays = await screen.getAllDisplays()
   const savedId = Number.parseInt(localStorage.getItem(displayIdKey) ?? '', 10)

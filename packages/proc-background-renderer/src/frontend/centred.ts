@@ -1,6 +1,6 @@
 import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 
-/** The place of a window of that size in the middle of the area. */
+/** Returns the bounds of a window of that size, centred in the area. */
 export function centred({ width, height }: Size, area: Bounds): Bounds {
   return {
     x: Math.round(area.x + (area.width - width) / 2),

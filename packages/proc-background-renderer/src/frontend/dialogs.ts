@@ -25,7 +25,7 @@ interface DialogOptions {
   queryParams?: Record<string, string>
 }
 
-/** Opens dialogs, one at a time: a new one takes the place of the one before. */
+/** Opens dialogs, one at a time: a new one replaces the previous one. */
 export class Dialogs {
   readonly #screenBounds: ScreenBounds
   readonly #followMainMenu: () => Promise<void>

@@ -20,7 +20,7 @@ beforeEach(async () => {
   await modules.mainMenu.open()
 })
 
-test('opens the Main Menu in the middle, and anew after it was closed, which closes the dialog too', async () => {
+test('centres the Main Menu and reopens it after a close, which also closes the dialog', async () => {
   const first = desktop.find('settings')
   expect(first.options.bounds).toEqual({ x: 480, y: 155, width: 320, height: 450 })
   await frontend.openQualityDialog()
@@ -33,7 +33,7 @@ test('opens the Main Menu in the middle, and anew after it was closed, which clo
   expect(desktop.registry.get('settings')).toBe(desktop.find('settings').id + 1000)
 })
 
-test('a dialog takes the place of the one before', async () => {
+test('a dialog replaces the previous one', async () => {
   await frontend.openUserSettingsDialog('general')
   await vi.waitUntil(() => desktop.sent.length === 1)
   const first = desktop.find('user-settings-dialog').id
@@ -53,7 +53,7 @@ test('a dialog takes the place of the one before', async () => {
   expect([...desktop.registry.getAll().keys()]).toEqual(['settings', 'user-settings-dialog'])
 })
 
-test('while a dialog is being opened only the same one can be asked for', async () => {
+test('while a dialog is opening, only the same one can be requested', async () => {
   const page = Promise.withResolvers<void>()
   desktop.loading = page.promise
   const both = [frontend.openQualityDialog(), frontend.openQualityDialog()]
@@ -64,7 +64,7 @@ test('while a dialog is being opened only the same one can be asked for', async 
   expect(desktop.kinds).toEqual(['settings', 'call-quality-dialog'])
 })
 
-test('a dialog that could not be opened does not stand in the way of the next', async () => {
+test('a dialog that failed to open does not block the next', async () => {
   desktop.loading = Promise.reject(new Error('no such page'))
   await expect(frontend.openFeedbackDialog()).rejects.toThrow('no such page')
   desktop.loading = Promise.resolve()
@@ -82,7 +82,7 @@ test('a dialog stays within its display, which is that of the Main Menu', async 
   expect([desktop.currentDisplayId, localStorage.getItem('display-id-for-settings-window')]).toEqual([2, '2'])
 })
 
-test('who waits for the onboarding dialog hears when it closes', async () => {
+test('waiting for the onboarding dialog resolves when it closes', async () => {
   const heard = vi.fn()
   const both = [1, 2].map(() => modules.dialogRequests.openOnboardingDialog({ waitForClose: true }).then(heard))
   await vi.waitUntil(() => desktop.kinds.includes('user-onboarding'))
@@ -106,7 +106,7 @@ test('there is one tutorial window at most, and none once it was closed', async 
   expect(desktop.kinds).toEqual(['settings'])
 })
 
-test('confetti falls once at a time', async () => {
+test('only one confetti window is open at a time', async () => {
   await Promise.all([frontend.openOnboardingConfetti(true), frontend.openOnboardingConfetti(true)])
   expect(desktop.kinds).toEqual(['settings', 'onboarding-confetti'])
   expect(desktop.find('onboarding-confetti').options).toMatchObject({ bounds: { x: 1 }, queryParams: { won: 'true' } })

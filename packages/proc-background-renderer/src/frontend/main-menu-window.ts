@@ -13,7 +13,7 @@ const creation = createProxy(windowCreationService)
 const windows = createProxy(browserWindowOrvelle)
 const registry = getWebContentsRegistry()
 
-/** The Main Menu's window. It is made hidden; its page shows it. */
+/** The Main Menu's window. It is created hidden, and its page shows it. */
 export class MainMenuWindow {
   readonly #screenBounds: ScreenBounds
   readonly #onClosed: () => void
@@ -86,7 +86,7 @@ export class MainMenuWindow {
 
   #forget(ids: WindowIds): void {
     registry.removeWebContentsWithId(ids.wcId)
-    if (this.#ids !== ids) return // Its successor is there already.
+    if (this.#ids !== ids) return // A newer window has already replaced it.
     this.#ids = undefined
     this.#settings = undefined
     this.#onClosed()

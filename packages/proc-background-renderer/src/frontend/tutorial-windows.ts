@@ -21,7 +21,7 @@ export class TutorialWindows {
     this.#screenBounds = screenBounds
   }
 
-  /** The native window id, where there is one, and the window id. */
+  /** Returns the native window id, if there is one, and the BrowserWindow id. */
   async openOnboardingGame(): Promise<{ wid?: number; bwid: number }> {
     const former = this.closeOnboardingGame()
     this.#window = former.then(() => this.#create())
@@ -31,7 +31,7 @@ export class TutorialWindows {
     return { wid: mediaSourceId ? parseMediaSourceId(mediaSourceId) : undefined, bwid: bwId }
   }
 
-  /** A window that is still being made closes as soon as it exists. */
+  /** A window that is still being created is closed as soon as it exists. */
   async closeOnboardingGame(): Promise<void> {
     const window = this.#window
     this.#window = undefined

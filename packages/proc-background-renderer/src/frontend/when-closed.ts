@@ -3,7 +3,7 @@ import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 
 const windows = createProxy(browserWindowOrvelle)
 
-/** Resolves when the window has gone, at once if it went before. */
+/** Resolves when the window has closed, or at once if it is closed already. */
 export async function whenClosed(windowId: number): Promise<void> {
-  await windows.onClosed(windowId).catch(() => {}) // It fails only for a window that isn't there any more.
+  await windows.onClosed(windowId).catch(() => {}) // Rejects only if the window no longer exists.
 }

@@ -26,7 +26,9 @@ interface FakeWindow {
   closed: PromiseWithResolvers<void>
 }
 
-/** A main process whose windows exist only in a list. Import it first: proxies find it when they are made. */
+/**
+ * A fake main process whose windows are only list entries. Import it first, because proxies bind to it when created.
+ */
 class FakeDesktop {
   zoom = 1
   displays = [display(1, 0)]
@@ -35,7 +37,7 @@ class FakeDesktop {
   readonly windows = new Map<number, FakeWindow>()
   readonly sent: unknown[] = []
   readonly quits: unknown[] = []
-  /** What a new window waits for before it is there. */
+  /** Creating a window waits for this promise. */
   loading: Promise<void> = Promise.resolve()
   #lastId = 100
 

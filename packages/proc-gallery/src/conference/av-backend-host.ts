@@ -8,7 +8,7 @@ import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { sendViaRelay } from '@orvelle/lib-ipc/rpc/send-via-relay.ts'
 import { JitsiAVBackend } from './jitsi-av-backend.ts'
 
-/** Makes this window's one conference backend, which the background process opens and leaves. */
+/** Creates this window's conference backend, which the background process opens and leaves. */
 export function createAVBackendHost(): JitsiAVBackend {
   const argv = createProxy(desktopRemoteService).getArgv()
   const backend = new JitsiAVBackend({

@@ -40,7 +40,7 @@ beforeEach(() => {
 
 const conference = () => library.connections[0]!.conferences[0]!
 
-test('each member is heard to speak and to fall silent', async () => {
+test('emits when each member starts and stops speaking', async () => {
   const levels: unknown[] = []
   backend.on('audio-volume-changed', ({ avJid, audioLevel }) => levels.push([avJid, audioLevel]))
   await backend.open('kitchen', params)
@@ -61,14 +61,14 @@ test('each member is heard to speak and to fall silent', async () => {
   ])
 })
 
-test('who joins muted has only the first microphone muted', async () => {
+test('joining muted mutes only the first microphone', async () => {
   await backend.open('kitchen', params, true)
   const microphones = [new FakeTrack('audio'), new FakeTrack('audio')]
   for (const microphone of microphones) conference().fire('conference.trackAdded', microphone as Track)
   expect(microphones.map(({ muted }) => muted)).toEqual([true, false])
 })
 
-test('a camera that is turned on too early goes on with the conference; one that is taken away is released', async () => {
+test('a camera that is toggled before the join starts with the conference, and a removed one is released', async () => {
   await backend.toggleLocalVideo(true)
   expect(library.tracks).toEqual([])
   await backend.open('kitchen', params)

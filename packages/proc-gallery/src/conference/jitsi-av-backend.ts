@@ -15,9 +15,9 @@ import { connectOptions } from './connect-options.ts'
 
 /** The audio/video conference: speech, cameras and most messages between members. */
 export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract> {
-  /** What was last told of each participant. */
+  /** The last level that was emitted for each participant. */
   readonly #audioLevels = new Map<string, number>()
-  /** Camera toggles that came before the conference; none any more once it stands. */
+  /** Camera toggles that arrived before the join; undefined once the conference is joined. */
   #pendingToggles: boolean[] | undefined = []
 
   constructor(host: BackendHost) {
@@ -92,7 +92,7 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
     await this.#setTranscriptionEnabled(false)
   }
 
-  /** For the inspector: as if the network had closed it. */
+  /** For the inspector: closes the bridge channel as a network failure would. */
   async breakJvbDataChannel(): Promise<void> {
     this.conference?.jitsiConference.rtc?._channel?._channel?.close()
   }
@@ -138,14 +138,14 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
     const stream = streamOf(track)
     if (track.getType() === 'audio') this.emit('audio-stream', { ...removed, stream })
     else {
-      // The library leaves a replaced camera on.
+      // The library doesn't stop a replaced camera.
       if (track.isLocal()) for (const source of stream?.getTracks() ?? []) source.stop()
       this.emit('video-stream', { ...removed, stream: null })
     }
     if (this.conference) this.#tellSession((session) => session.updateUsersOfFrontend())
   }
 
-  /** A camera that is off stays off when it is opened anew. */
+  /** A camera that is off stays off when it is reopened. */
   get #isCameraOff(): boolean {
     return this.conference?.jitsiConference.getLocalVideoTrack()?.isMuted() ?? true
   }
@@ -231,7 +231,7 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
     await this.conference.transcription.setTranscriptionEnabled(isEnabled)
   }
 
-  /** The session's answer is not awaited. */
+  /** Calls the session without waiting for the reply. */
   #tellSession(tell: (session: NonNullable<typeof this.sessionAPI>) => Promise<unknown>): void {
     tell(this.sessionAPI!).catch((error: unknown) => {
       this.logger.warn('The session has not taken a report of the AV backend', { [errorTrackingKey]: error })
@@ -239,5 +239,5 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
   }
 }
 
-/** A muted camera has none. */
+/** Returns null for a muted camera. */
 const streamOf = (track: Track): MediaStream | null => track.getOriginalStream() ?? null

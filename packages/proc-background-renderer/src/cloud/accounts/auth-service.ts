@@ -36,7 +36,7 @@ const logger = rootLogger.namespace('auth')
 
 type Events = EventsOf<FirebaseAuth>
 
-/** Signs the user in and out, and tells whoever follows the user's profile. */
+/** Signs the user in and out, and notifies the subscribers to the user's profile. */
 export class AuthService extends DelegatingEventEmitter<Events> implements Hosted<FirebaseAuth> {
   readonly #configuration: Pick<RemoteConfigService, 'getLoginMethodForEmail'>
   readonly #profileSubscribers = new ListenerRegistry<UserProfile | null>()
@@ -59,7 +59,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     this.#profileSubscribers.off(channel, webContentsId)
   }
 
-  /** Listening to a user's events also starts to follow them in the cloud. */
+  /** Adding a listener for a user's event also starts watching for it in the cloud. */
   override on<Name extends EventName<Events>>(event: Name, listener: (...args: Events[Name]) => void): this {
     const [kind, uid = ''] = event.split(':')
     if (kind === 'email-verified') this.#followVerification(uid)
@@ -67,7 +67,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     return super.on(event, listener)
   }
 
-  /** The user whom the last run left signed in. */
+  /** Returns the user who is still signed in from the last run. */
   async detectLoggedInUser(): Promise<UserProfile | null> {
     await auth.authStateReady()
     return this.#tell(auth.currentUser && (await ensureUserProfile(auth.currentUser)))
@@ -99,7 +99,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     this.#externalSignIn.cancel()
   }
 
-  /** Nothing when the address has no account; a failure is an answer too. */
+  /** Returns undefined if the address has no account. A failure is returned as a result, not thrown. */
   async fetchSignInMethodsForEmail(email: string): Promise<LoginMethod | undefined> {
     try {
       logger.info('Fetching sign-in methods for email')
@@ -123,7 +123,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     await sendPasswordResetEmail(auth, email)
   }
 
-  /** Whether the mail was sent. */
+  /** Returns whether the mail was sent. */
   async sendEmailVerification(): Promise<boolean> {
     logger.info('Sending email verification')
     if (!auth.currentUser) return false
@@ -169,7 +169,10 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
   }
 }
 
-/** The user's stored profile, or a new one. What is known besides goes into a new one only, and into the answer. */
+/**
+ * Returns the user's stored profile, or creates one. `known` is merged into the result, but stored only in a new
+ * profile.
+ */
 async function ensureUserProfile(user: User, known: Partial<UserProfile> = {}): Promise<UserProfile> {
   void notify('the log upload', () => tolvaneClient().setUserId(user.uid))
   tagReports('uid', user.uid)
@@ -181,7 +184,7 @@ async function ensureUserProfile(user: User, known: Partial<UserProfile> = {}): 
   return profile
 }
 
-/** Tells a service that only takes note; a sign-in neither waits for it nor fails with it. */
+/** Notifies a secondary service. A sign-in neither waits for it nor fails with it. */
 async function notify(whom: string, call: () => Promise<void>): Promise<void> {
   try {
     await call()

@@ -6,7 +6,7 @@ import { documentAt } from '../stored.ts'
 
 const logger = rootLogger.namespace('auth')
 
-/** Calls back whenever the profile says that its address is proven; the cloud writes that. */
+/** Calls back whenever the profile says that the address is verified; the cloud sets that flag. */
 export const followEmailVerification = (uid: string, onVerified: () => void): Unsubscribe =>
   onSnapshot(
     documentAt<UserProfile>('users', uid),

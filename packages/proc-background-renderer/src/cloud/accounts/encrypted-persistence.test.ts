@@ -16,7 +16,7 @@ const user = { uid: 'ann', name: 'Änn' }
 
 beforeEach(() => stored.clear())
 
-test('a sign-in from before encryption is read, then replaced, then removed', async () => {
+test('an unencrypted sign-in from an older version is read, then replaced, then removed', async () => {
   const persistence = new EncryptedPersistence(storage, key)
   stored.set('user', user)
   expect(await persistence._get('user')).toEqual(user)
@@ -30,20 +30,20 @@ test('a sign-in from before encryption is read, then replaced, then removed', as
   expect(stored.size).toBe(0)
 })
 
-test('what was written under another key reads as signed out', async () => {
+test('a sign-in that was written with another key reads as signed out', async () => {
   await new EncryptedPersistence(storage, key)._set('user', user)
   expect(await new EncryptedPersistence(storage, key.toUpperCase())._get('user')).toBeNull()
   await expect(new EncryptedPersistence(storage, key.slice(16))._set('user', user)).rejects.toThrow('32 characters')
 })
 
-test('the empty key stores in the clear', async () => {
+test('an empty key stores the sign-in unencrypted', async () => {
   const persistence = new EncryptedPersistence(storage, '')
   await persistence._set('user', user)
   expect(stored.get('user')).toEqual(user)
   expect(await persistence._get('user')).toEqual(user)
 })
 
-test('a record is IV, tag and ciphertext in hex digits, and nothing else is one', async () => {
+test('a record is IV, tag and ciphertext in hex, and anything else is rejected', async () => {
   const record = await encrypt('text', key)
   expect(record).toMatch(/^[0-9a-f]{24}:[0-9a-f]{32}:[0-9a-f]{8}$/)
   const [iv, tag, ciphertext] = record.split(':') as [string, string, string]

@@ -5,7 +5,7 @@ import { decrypt, encrypt } from './sign-in-encryption.ts'
 
 type Listener = (value: unknown) => void
 
-/** What the authentication client asks of the place where it keeps the sign-in. */
+/** The storage interface that the authentication client expects. */
 export interface Persistence {
   readonly _shouldAllowMigration?: boolean
   _isAvailable(): Promise<boolean>
@@ -18,7 +18,7 @@ export interface Persistence {
 
 const BrowserPersistence = browserLocalPersistence as unknown as new () => Persistence
 
-/** Keeps the sign-in in local storage, encrypted. The client makes the one instance itself. */
+/** Keeps the sign-in in local storage, encrypted. The authentication client instantiates this class itself. */
 export class EncryptedPersistence implements Persistence {
   static readonly type = 'LOCAL'
   readonly type = 'LOCAL'
@@ -40,7 +40,7 @@ export class EncryptedPersistence implements Persistence {
   async _set(key: string, value: unknown): Promise<void> {
     if (!this.#encryptionKey) return this.#wrapped._set(key, value)
     await this.#wrapped._set(encrypted(key), await encrypt(JSON.stringify(value), this.#encryptionKey))
-    await this.#wrapped._remove(key) // from before there was encryption
+    await this.#wrapped._remove(key) // the unencrypted entry of older versions
   }
 
   async _get(key: string): Promise<unknown> {

@@ -19,14 +19,14 @@ import { loginPageAddress } from './login-page-address.ts'
 
 const logger = rootLogger.namespace('auth')
 
-/** What a login page leaves for the application: a provider's credential, or a token of the cloud's own. */
+/** What a login page stores for the application: a provider's credential, or a custom token of the cloud. */
 interface LoginToken {
   creds?:
     | { type: 'creds'; value: OAuthCredentialOptions & { providerId: string; signInMethod: string } }
     | { type: 'custom'; value: string }
 }
 
-/** Signs people in through a page in their browser, which calls the application back with a link. */
+/** Signs users in through a page in their browser, which calls the application back with a link. */
 export class ExternalSignIn {
   readonly #flow = new LoginFlow()
   readonly #shell = createProxy(desktopShellService)
@@ -54,7 +54,7 @@ export class ExternalSignIn {
     if (!this.#flow.isOpen) {
       logger.info('External auth creds received while not waiting')
     } else if (!tokenId || tokenId.includes('/')) {
-      // It would name another document, and the sign-in ends with the document's removal.
+      // Such an id could address another document, which the sign-in would then delete.
       logger.warn('Ignored a link that names no login token')
     } else {
       logger.info('External auth creds received')

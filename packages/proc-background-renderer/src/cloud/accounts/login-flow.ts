@@ -1,4 +1,4 @@
-/** A sign-in that goes on in the browser; at most one is open. */
+/** A sign-in that continues in the browser. At most one is open at a time. */
 export class LoginFlow {
   #token?: PromiseWithResolvers<string>
 
@@ -8,8 +8,8 @@ export class LoginFlow {
   }
 
   /**
-   * Opens the page, waits for the id of the token that it leaves, however long that takes, and answers what `read`
-   * makes of it.
+   * Opens the page, waits without a time limit for the id of the token that it stores, and returns the result of
+   * `read`.
    */
   async run<Credentials>(
     openPage: () => Promise<void>,

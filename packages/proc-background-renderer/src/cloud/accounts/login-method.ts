@@ -4,7 +4,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 
 const logger = rootLogger.namespace('auth')
 
-/** How an account signs in that has these methods; nothing when there is no account. */
+/** Picks the login method for an account with these methods; undefined if there is no account. */
 export function loginMethodAmong(methods: string[]): LoginMethod | undefined {
   if (methods.length === 0) return undefined
   if (methods.includes('password')) return { type: 'password' }

@@ -16,7 +16,7 @@ test.each(['http://login.example/', 'http://127.0.0.1:80/', 'file:///etc/passwd'
   (text) => expect(() => loginPageAddress(text, undefined, localCloud)).toThrow('Invalid login page address'),
 )
 
-test('test builds also open pages of this machine', () => {
+test('test builds also open pages on this machine', () => {
   expect(loginPageAddress('http://localhost:9/a', undefined, undefined, true).port).toBe('9')
   expect(() => loginPageAddress('http://login.example/', undefined, undefined, true)).toThrow()
 })

@@ -3,8 +3,8 @@ import { TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 const loopbackHosts = ['127.0.0.1', 'localhost', '[::1]']
 
 /**
- * The address at which the browser signs a person in. It can come from the cloud, and the system would run a program for
- * any scheme: only secure pages are opened, and those of the cloud on this machine.
+ * Returns the URL of the sign-in page to open in the browser. It can come from the cloud, and other schemes could run a
+ * program, so only https and the local cloud's pages are accepted.
  */
 export function loginPageAddress(
   text: string,

@@ -3,7 +3,7 @@ import { TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import type { User } from 'firebase/auth'
 import { Timestamp } from 'firebase/firestore'
 
-/** The profile of somebody who signs in for the first time. */
+/** The profile of a user who signs in for the first time. */
 export const newUserProfile = ({ uid, displayName, email, photoURL }: User): UserProfile => ({
   version: '2021-01-25',
   uid,

@@ -8,7 +8,7 @@ const storage = getStorage(firebaseApp)
 if (teamServer) Object.assign(storage, { host: teamServer.host }) // The SDK has no documented setting for this.
 if (emulators) connectStorageEmulator(storage, '127.0.0.1', emulators.storage)
 
-/** Stores a picture given as a data URL and answers its address. */
+/** Stores a picture given as a data URL and returns its URL. */
 export async function uploadProfilePicture({ uid }: UserProfile, picture: string): Promise<string> {
   logger.info('Uploading profile picture')
   const name = new Date().toISOString().replace(/[:Z]/g, '')

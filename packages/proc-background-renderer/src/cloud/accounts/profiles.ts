@@ -5,7 +5,7 @@ import { documentAt } from '../stored.ts'
 
 const logger = rootLogger.namespace('firebase')
 
-/** Takes the place of the stored profile, whatever that held. */
+/** Replaces the stored profile entirely. */
 export async function saveProfile(profile: UserProfile): Promise<void> {
   logger.info('Writing user data to firestore', { uid: profile.uid })
   await setDoc(documentAt('users', profile.uid), { ...profile, lastUpdated: Timestamp.now() })

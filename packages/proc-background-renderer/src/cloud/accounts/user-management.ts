@@ -13,10 +13,13 @@ interface Requests {
   lastUpdated?: Timestamp
 }
 
-/** Hears what the cloud asks of the user's applications. One request comes at a time: its mark brings the next. */
+/**
+ * Watches the cloud's requests to the user's devices. They are delivered one at a time: marking one as done triggers
+ * the next.
+ */
 export function followUserManagement(uid: string, onRequest: (request: UserManagementRequest) => void): Unsubscribe {
   const record = documentAt<Requests>('user-management', uid)
-  /** The place of the request that is being marked; another change of the record may come before its mark. */
+  /** The index of the request that is being marked; another snapshot may arrive before the mark is stored. */
   let marking = -1
   return onSnapshot(
     record,
@@ -43,7 +46,7 @@ export function followUserManagement(uid: string, onRequest: (request: UserManag
   )
 }
 
-/** The first request that waits and isn't for another device; -1 if there is none. */
+/** Returns the index of the first pending request that isn't for another device, or -1. */
 function placeOfNext(requests: UserManagementRequest[], ownDevice = deviceId()): number {
   return requests.findIndex(({ actedOn, deviceId: meant }) => {
     if (actedOn) return false
@@ -54,8 +57,8 @@ function placeOfNext(requests: UserManagementRequest[], ownDevice = deviceId()):
 }
 
 /**
- * A plain write that the cloud refuses would be shown and taken back, and each time the request would look new. A
- * transaction shows nothing before it is accepted.
+ * Uses a transaction because a plain write is applied optimistically: if the cloud refused it, the rollback would make
+ * the request look new each time.
  */
 async function mark(record: DocumentReference<Requests>, place: number, done: UserManagementRequest): Promise<void> {
   try {

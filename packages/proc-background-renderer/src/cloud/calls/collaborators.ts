@@ -2,7 +2,7 @@ import type { Friendship } from '@orvelle/lib-ipc/contracts/types/collaborators.
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { callAuthenticatedCloudFunction, type CloudFunction } from '../functions/cloud-functions.ts'
 
-/** Asks somebody to become a collaborator. */
+/** Asks another user to become a collaborator. */
 export const requestFriend = (user: UserProfile, friendUid: string): Promise<Friendship> =>
   changeFriendship('friendRequest', 'requestFriend', user, { friendUid })
 

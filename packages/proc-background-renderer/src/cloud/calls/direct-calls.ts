@@ -17,7 +17,7 @@ interface Call {
   expirationTimeout: number
 }
 
-/** Rings somebody up and answers the room that was made for the two. */
+/** Calls another user and returns the room that was created for the call. */
 export async function callUser({ caller, callee, expirationTimeout }: Call): Promise<OrvelleRecord> {
   const { uid, email, name } = caller
   if (!email) throw new Error("Tried to make a call but the local user's profile isn't set up.")
@@ -47,7 +47,7 @@ export async function callUser({ caller, callee, expirationTimeout }: Call): Pro
   return orvelle
 }
 
-/** The caller has seen that the call was answered. */
+/** Confirms that the caller has seen the callee accept. */
 export async function confirmCall(_caller: UserProfile, callId: string): Promise<void> {
   logger.info('Confirming call to user', { callId })
   await modifyCall('confirm', callId, { status: 'accepted' })
@@ -68,7 +68,7 @@ export async function declineCall({ uid }: UserProfile, caller: string, callId: 
   await modifyCall('answer', callId, { users: { [uid]: { status: 'declined', deviceId: deviceId() } } })
 }
 
-/** Both sides and the cloud may change a call at the same time. */
+/** Uses a transaction, because both sides and the cloud may change a call at the same time. */
 async function modifyCall(action: string, callId: string, changes: Partial<CallRecord>): Promise<void> {
   const call = documentAt<CallRecord>('calls2', callId)
   await runTransaction(firestore, async (transaction) => {

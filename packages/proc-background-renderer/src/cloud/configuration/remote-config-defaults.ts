@@ -1,6 +1,6 @@
 const nobody = JSON.stringify({ uid: [] })
 
-/** The cloud's values until others have been fetched. Records stand as JSON, as the cloud keeps them. */
+/** The values to use until the cloud's have been fetched. Objects are JSON strings, as in the cloud. */
 export const remoteConfigDefaults = {
   callExpirationTimeout: 10_000,
   remoteControlConfig_v1: JSON.stringify({ mac: { fulldisplay: { remoteControlBlacklist: [] } } }),

@@ -18,14 +18,14 @@ beforeEach(() => {
 
 const [user, room] = [{ uid: 'ann' } as UserProfile, { id: 'r1' } as OrvelleRecord]
 
-/** Asks for the room's conferences and lets all waits pass at once. */
+/** Requests the room's video server configuration and skips all delays. */
 async function ask(service = new RemoteConfigService()): Promise<unknown> {
   const config = service.getVideoServerConfig(user, room, 'stable').catch(String)
   await vi.runAllTimersAsync()
   return config
 }
 
-test('a chosen video server goes along with the question and into the answer', async () => {
+test('an overridden video server is sent with the request and used in the result', async () => {
   const service = new RemoteConfigService()
   service.setOverrides({ videoServerUrl: 'https://own.example' })
   answer.mockImplementation(async () => Response.json({ url: 'https://cloud.example', colorId: 1 }))
@@ -37,13 +37,13 @@ test('a chosen video server goes along with the question and into the answer', a
 test.each([
   [404, 1, 'Error: No such room'],
   [503, 3, 'Error: Retries exhausted for promise CloudFunctions.getVideoServerConfig'],
-])('the status %d is asked for %d times', async (status, times, error) => {
+])('a request that fails with status %d is sent %d times', async (status, times, error) => {
   answer.mockImplementation(async () => Response.json({ error: 'Error: no such room' }, { status }))
   expect(await ask()).toBe(error)
   expect(answer).toHaveBeenCalledTimes(times)
 })
 
-test('without an answer an address signs in with a password', async () => {
+test('the login method defaults to a password when the request fails', async () => {
   answer.mockRejectedValue(new TypeError('offline'))
   expect(await new RemoteConfigService().getLoginMethodForEmail('a@b.c')).toEqual({ type: 'password' })
 })

@@ -20,7 +20,7 @@ import { remoteConfigDefaults } from './remote-config-defaults.ts'
 
 const logger = rootLogger.namespace(['db', 'config'])
 
-/** The settings that the cloud holds, for everybody or for named users. */
+/** The remote configuration, which applies to all users or to listed ones. */
 export class RemoteConfigService implements Hosted<FirebaseConfig> {
   #overrides: { videoServerUrl?: string } = {}
   #customDataChannelProtocol?: string
@@ -41,7 +41,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     return (await remoteValues()).valueOf(key).asBoolean()
   }
 
-  /** The key's default when the cloud's value can't be read. */
+  /** Returns the key's default if the cloud's value can't be parsed. */
   async getRemoteConfigObject(key: string): Promise<unknown> {
     const text = (await remoteValues()).valueOf(key).asString()
     try {
@@ -61,7 +61,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     return this.#isAmong('useRemoteControlV2', uid)
   }
 
-  /** Everybody has them by now. */
+  /** The feature has been rolled out to all users. */
   inlineControlsAreEnabled(_uid: string): boolean {
     return true
   }
@@ -108,7 +108,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     }
   }
 
-  /** Where the user finds the room's conferences. */
+  /** Returns the servers and credentials for the room's conferences. */
   async getVideoServerConfig(user: UserProfile, { id }: OrvelleRecord, channel: string): Promise<VideoServerConfig> {
     const { videoServerUrl } = this.#overrides
     const query = {
@@ -134,7 +134,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     return videoServerUrl ? { ...config, url: videoServerUrl } : config
   }
 
-  /** Never fails: a password is what most accounts have. */
+  /** Never rejects: falls back to a password, which most accounts have. */
   async getLoginMethodForEmail(email: string): Promise<LoginMethod> {
     try {
       addBreadcrumb('Fetching login method')
@@ -149,7 +149,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     }
   }
 
-  /** Whether a switch names the user, or everybody. */
+  /** Whether the flag lists the user or "*". */
   async #isAmong(name: string, uid: string): Promise<boolean> {
     const flag = (await this.getRemoteConfigObject(name)) as { uid: string[] }
     logger.debug('Checking uid-based flag', { name, uid, flag: JSON.stringify(flag) })
@@ -157,5 +157,5 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
   }
 }
 
-/** The client loads when it is first asked: nothing at the start of the application waits for it. */
+/** Loaded on first use, so that it doesn't delay the start of the application. */
 const remoteValues = () => import('./remote-values.ts')

@@ -19,7 +19,7 @@ const config = getRemoteConfig(firebaseApp)
 config.settings.minimumFetchIntervalMillis = FIREBASE_DEV || TEST_RUNNER ? 60_000 : 3_600_000
 config.defaultConfig = remoteConfigDefaults
 
-/** Whether there were new values. */
+/** Returns whether there were new values. */
 export const fetchValues = (): Promise<boolean> => fetchAndActivate(config)
 export const valueOf = (key: string): Value => getValue(config, key)
 export const allValues = (): Record<string, Value> => getAll(config)

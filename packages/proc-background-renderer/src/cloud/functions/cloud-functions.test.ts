@@ -15,7 +15,7 @@ vi.stubGlobal(
 )
 afterEach(() => fetched.mockClear())
 
-test('a signed-in call carries the version, the token and its packed body', async () => {
+test('an authenticated call carries the version, the token and its compressed body', async () => {
   const body = { batch: 'x'.repeat(500) }
   const query = { 'orvelle-version': '1', 'orvelle-id': 'r 1' }
   await callAuthenticatedCloudFunction(
@@ -34,7 +34,7 @@ test('a signed-in call carries the version, the token and its packed body', asyn
   expect(await new Response(packed.pipeThrough(new DecompressionStream('deflate'))).json()).toEqual(body)
 })
 
-test('a call for someone else than the signed-in user never leaves', async () => {
+test('a call for anyone but the signed-in user is never sent', async () => {
   await expect(callAuthenticatedCloudFunction('createOrvelle', { uid: 'bob' })).rejects.toThrow('does not match')
   expect(fetched).not.toHaveBeenCalled()
   await callCloudFunction('getLoginMethodForEmail')

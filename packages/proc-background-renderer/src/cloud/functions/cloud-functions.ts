@@ -30,7 +30,7 @@ interface CallOptions {
 
 const region = 'us-central1'
 
-/** Answers whatever comes back; the caller looks at its status. */
+/** Returns the response regardless of its status, which the caller must check. */
 export async function callCloudFunction(name: CloudFunction, options: CallOptions = {}): Promise<Response> {
   const { method = 'GET', compress = false } = options
   const query = new URLSearchParams({ ...options.query, 'orvelle-version': ORVELLE_VERSION })

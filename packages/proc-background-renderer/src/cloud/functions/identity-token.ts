@@ -1,7 +1,7 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { auth } from '../firebase-app.ts'
 
-/** Proves to the cloud who calls; fails when someone else is signed in. */
+/** Returns the token that authenticates the user to the cloud. Rejects if another user is signed in. */
 export function identityToken({ uid }: Pick<UserProfile, 'uid'>): Promise<string> {
   const user = auth.currentUser
   if (user?.uid === uid) return user.getIdToken()

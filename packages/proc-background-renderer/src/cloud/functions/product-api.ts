@@ -9,7 +9,7 @@ type User = Pick<UserProfile, 'uid'>
 
 const keysPath = 'v1/apikey'
 
-/** The answer tells the token's secret, once. */
+/** The response is the only place where the token's secret appears. */
 export function requestNewAPIToken(user: User, note: string): Promise<ApiToken> {
   const token = callProductApi(keysPath, user, { method: 'POST', body: { note } })
   return orPrint('[api] error requesting new api token:', token) as Promise<ApiToken>
@@ -35,7 +35,7 @@ async function callProductApi(
   user: User,
   { method = 'GET', body }: { method?: string; body?: object } = {},
 ): Promise<unknown> {
-  // This API wants the token in Base64 once more.
+  // This API expects the token to be Base64-encoded once more.
   const headers = new Headers({ Authorization: `Bearer ${btoa(await identityToken(user))}` })
   if (body) headers.set('Content-Type', 'application/json')
   console.log(`[api call] ${method} ${path}`)

@@ -15,7 +15,7 @@ const heartbeatMs = 60_000
 const online = { online: true, t: serverTimestamp() }
 const offline = { online: false, t: serverTimestamp() }
 
-/** Notes in the cloud which device comes online. Without a connection this waits for one. */
+/** Records in the cloud that the device is online. Without a connection this waits for one. */
 export const recordDevice = (uid: string, deviceId: string): Promise<void> =>
   setDoc(documentAt('users-online', `${uid}@${deviceId}`), {
     status: 'online',
@@ -34,8 +34,8 @@ export class DevicePresence {
   #isOnline = false
   #hasConnected = false
   #heartbeat?: ReturnType<typeof setInterval>
-  /** What the database does by itself, once, when the connection drops. */
-  #farewell?: OnDisconnect
+  /** The write that the database performs, once, when the connection drops. */
+  #onDisconnect?: OnDisconnect
   #stopListening?: () => void
 
   constructor(uid: string, deviceId: string, onConnected: () => void) {
@@ -67,13 +67,13 @@ export class DevicePresence {
     }
     await set(this.#device, online)
     this.#isOnline = true
-    if (this.#farewell) return
-    this.#farewell = onDisconnect(this.#device)
+    if (this.#onDisconnect) return
+    this.#onDisconnect = onDisconnect(this.#device)
     try {
-      await this.#farewell.set(offline)
+      await this.#onDisconnect.set(offline)
       logger.info('Added fallback value in case of disconnect')
     } catch (error) {
-      this.#farewell = undefined
+      this.#onDisconnect = undefined
       logger.error('Failed to configure disconnect handler', { isOnline: this.#isOnline, [errorTrackingKey]: error })
     }
   }
@@ -86,14 +86,14 @@ export class DevicePresence {
     }
     if (this.#isOnline) {
       await set(this.#device, offline)
-      // Nobody waits for the answer: the client forgets it when the connection drops.
-      this.#farewell?.cancel().catch(fail('Failed to cancel the disconnect handler'))
-      this.#farewell = undefined
+      // Not awaited: the promise never settles if the connection drops.
+      this.#onDisconnect?.cancel().catch(fail('Failed to cancel the disconnect handler'))
+      this.#onDisconnect = undefined
     }
     this.#isOnline = false
   }
 
-  /** Takes the device offline and ends everything that this presence began. */
+  /** Takes the device offline and removes all listeners. */
   async end(): Promise<void> {
     logger.info('Taking the user offline')
     this.#stopListening?.()
@@ -112,8 +112,8 @@ export class DevicePresence {
 
   async #disconnected(): Promise<void> {
     if (this.#hasConnected) logger.warn('Lost connection to Realtime DB. User is offline.')
-    this.#farewell = undefined // carried out by now
-    this.#isOnline = false // first, or the offline value would be written after the reconnection
+    this.#onDisconnect = undefined // the database has executed it by now
+    this.#isOnline = false // first, or the offline value would be written after reconnecting
     await this.goOffline()
   }
 }

@@ -26,7 +26,7 @@ vi.mock('./device-presence.ts', () => ({
   },
 }))
 
-test('the last switch counts, also while an earlier one still waits for the connection', async () => {
+test('the last call wins, even while an earlier one still waits for the connection', async () => {
   const presence = new PresenceService(() => undefined)
   const enable = (uid: string) => presence.enable({ uid } as UserProfile, 'laptop')
   const first = enable('ann')

@@ -1,15 +1,15 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { DevicePresence } from './device-presence.ts'
 
-/** Switches this device's presence on and off; the last switch counts. */
+/** Enables and disables this device's presence; the last call wins. */
 export class PresenceService {
   readonly #onConnected: () => void
   #device?: DevicePresence
   #switches = 0
-  /** The last device is offline; the next one waits for it. */
+  /** Resolves when the previous presence has ended; the next one waits for it. */
   #ended = Promise.resolve()
 
-  /** `onConnected` runs whenever the connection to the cloud stands again. */
+  /** `onConnected` is called whenever the connection to the cloud is established. */
   constructor(onConnected: () => void) {
     this.#onConnected = onConnected
   }

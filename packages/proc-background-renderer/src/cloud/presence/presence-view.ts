@@ -8,7 +8,7 @@ import { documentAt } from '../stored.ts'
 
 const logger = rootLogger.namespace('firebase')
 
-/** What the cloud tells the user of collaborators and calls. */
+/** The cloud's view of the user's collaborators and calls. */
 export class PresenceView {
   readonly #subscribers = new ListenerRegistry<UserPresenceRecord>()
   #subscription?: { stop: Unsubscribe; made: Parameters<PresenceView['subscribe']> }

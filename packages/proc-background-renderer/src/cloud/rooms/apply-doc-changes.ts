@@ -2,7 +2,7 @@ import type { DocumentChange } from 'firebase/firestore'
 
 type Change<Content> = Pick<DocumentChange<Content>, 'type' | 'oldIndex' | 'newIndex' | 'doc'>
 
-/** The list as it stands after a snapshot's changes, which must come in their order. */
+/** Returns the list after a snapshot's changes, which must be passed in their original order. */
 export function applyDocChanges<Content, Element>(
   list: readonly Element[],
   changes: Change<Content>[],

@@ -1,4 +1,4 @@
-/** The latest first, by creation or by last use, whichever is later; of equals the one that stood later. */
+/** Sorts newest first, by creation or last use, whichever is later. On a tie the later entry comes first. */
 export function byLastUse<Entry extends { id: string; createdAt: string }>(
   entries: readonly Entry[],
   lastUses: Readonly<Record<string, string>>,

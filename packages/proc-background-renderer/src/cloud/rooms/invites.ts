@@ -15,15 +15,15 @@ const logger = rootLogger.namespace('firebase')
 
 interface Invite {
   id: string
-  /** The room that it opens. */
+  /** The id of the room that the invite opens. */
   orvelle: string
 }
 
-/** The invites that the signed-in user has made, kept at hand so that a room needs only one. */
+/** Caches the invites that the signed-in user has created, so that each room needs only one. */
 export class Invites {
   #known = new Map<string, Invite>()
 
-  /** Makes a room, which comes with an invite to it. */
+  /** Creates a room together with an invite to it. */
   async createOrvelle(user: UserProfile, name: string, password?: string, ephemeral?: boolean): Promise<OrvelleRecord> {
     const orvelle = newOrvelleRecord(name, user.uid, { password, ephemeral })
     const answer = await callAuthenticatedCloudFunction('createOrvelle', user, { method: 'POST', body: { orvelle } })
@@ -46,7 +46,7 @@ export class Invites {
     )
   }
 
-  /** The id of an invite to the room. */
+  /** Returns the id of an invite to the room, creating one if needed. */
   async generate({ id }: OrvelleRecord, user: UserProfile): Promise<string> {
     const known = [...this.#known.values()].find((invite) => invite.orvelle === id)
     if (known) return known.id
@@ -71,11 +71,11 @@ export async function applyOrvelleInvite(inviteId: string, user: UserProfile): P
 }
 
 export async function isValidInviteId(inviteId: string): Promise<boolean> {
-  if (!inviteId || inviteId.includes('/')) return false // it would name another document
+  if (!inviteId || inviteId.includes('/')) return false // would address another document
   return (await getDoc(documentAt('invites', inviteId))).exists()
 }
 
-/** Has the cloud mail the invite to each address. */
+/** Asks the cloud to mail the invite to each address. */
 export async function sendEmailInvites(
   emails: string[],
   inviteLink: string,
@@ -86,7 +86,7 @@ export async function sendEmailInvites(
   await Promise.all(emails.map((to) => addDoc(collectionAt<MailRecord>('mail'), { to, template, inviteID })))
 }
 
-/** Invites somebody to the application rather than to a room. */
+/** Invites a new user to the application rather than to a room. */
 export async function inviteUserWithEmail({ uid, name }: UserProfile, email: string): Promise<unknown> {
   const body = { uid, email, inviterName: name, appDistribution: getAppDistribution() }
   const answer = await callAuthenticatedCloudFunction('userEmailInvite', { uid }, { method: 'POST', body })

@@ -1,7 +1,7 @@
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { Timestamp } from 'firebase/firestore'
 
-/** A room as it begins, with its creator as the only member. */
+/** A new room, with its creator as the only member. */
 export const newOrvelleRecord = (
   name: string,
   creator: string,

@@ -18,7 +18,7 @@ beforeEach(() => {
   collection.on('change', () => shown.push(idsOf(collection.orvelles())))
 })
 
-test('the latest made or used comes first, and of equals the later in the list', () => {
+test('the most recently created or used room comes first, and on a tie the later in the list', () => {
   collection.setMostRecentlyUsedOrvelles({ old: new Date(Date.now() - 60_000).toISOString() })
   collection.updateOrvelles([room('old', 90), room('hour', 1), room('new'), room('twin', 1)])
   expect(idsOf(collection.orvelles())).toBe('new old twin hour')
@@ -26,7 +26,7 @@ test('the latest made or used comes first, and of equals the later in the list',
   expect(idsOf(collection.orvelles())).toBe('new twin hour old')
 })
 
-test('a placeholder is seen for a second before the lists that came meanwhile replace it', () => {
+test('a placeholder is shown for a second before a newer list replaces it', () => {
   collection.updateOrvelles([room('a', 1)])
   collection.addPlaceholder('Kitchen', 'Kitchen', 'created')
   vi.advanceTimersByTime(300)
@@ -58,7 +58,7 @@ test('a room that could not be left comes back in its place', () => {
   expect(shown.at(-1)).toBe('a b')
 })
 
-test('a room that was left stays away although its placeholder is removed while the new list waits', () => {
+test('a room that was left does not reappear when its placeholder is removed while the new list is pending', () => {
   collection.updateOrvelles([room('a', 1), room('b', 2)])
   collection.addPlaceholder('a', 'a', 'deleted')
   collection.updateOrvelles([room('b', 2)])
@@ -67,7 +67,7 @@ test('a room that was left stays away although its placeholder is removed while 
   expect(shown.at(-1)).toBe('b')
 })
 
-test('clearing drops a list that waits', () => {
+test('clearing drops a pending list', () => {
   collection.addPlaceholder('x', 'x', 'created')
   collection.updateOrvelles([room('a')])
   collection.clear()

@@ -7,22 +7,22 @@ const logger = rootLogger.namespace('orvelles')
 
 export type RoomEntry = OrvelleRecord | RoomPlaceholder
 
-/** How long a placeholder is shown at least, so that people see it. */
+/** The minimum time that a placeholder is shown, so that the user sees it. */
 const placeholderMs = 1000
 
 const isRoom = (entry: RoomEntry): entry is OrvelleRecord => !('isPlaceholder' in entry)
 
-/** The user's rooms and what is happening to them, the latest first. */
+/** The user's rooms and the placeholders of pending changes, most recently used first. */
 export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] }> {
   #orvelles: RoomEntry[] = []
-  /** The same in their order; missing after a change until somebody asks for it. */
+  /** The sorted list: cleared by each change and recomputed on demand. */
   #ordered?: RoomEntry[]
   #mostRecentOrvelles: Record<string, string> = {}
   #placeholderAdded?: number
-  /** A list that came while a placeholder was still new. */
+  /** A list that arrived before a placeholder's minimum time was over. */
   #orvellesForLater?: RoomEntry[]
   #updateInProgress?: ReturnType<typeof setTimeout>
-  /** The rooms whose places are taken by placeholders. */
+  /** The rooms that placeholders currently replace. */
   #replaced = new Map<string, RoomEntry>()
 
   orvelles(): RoomEntry[] {
@@ -66,7 +66,7 @@ export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] 
     this.#changed()
   }
 
-  /** All of them, with the time of their last use. */
+  /** Returns all room ids with the time of their last use. */
   getMostRecentlyUsedOrvelle(): Record<string, string> {
     return this.#mostRecentOrvelles
   }
@@ -81,7 +81,7 @@ export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] 
     this.#changed()
   }
 
-  /** Takes the place of the room with the same id until the cloud's next list or `removePlaceholders`. */
+  /** The placeholder replaces the room with the same id until the cloud's next list or `removePlaceholders`. */
   addPlaceholder(
     id: string,
     name: string,
@@ -98,10 +98,10 @@ export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] 
     return placeholder
   }
 
-  /** Rooms whose places were taken come back: what was under way with them has failed. */
+  /** Restores the rooms that placeholders replaced, because the operation on them has failed. */
   removePlaceholders(): void {
     this.#placeholderAdded = undefined
-    if (this.#orvellesForLater) this.#replaced.clear() // The list that waits knows better which rooms there are.
+    if (this.#orvellesForLater) this.#replaced.clear() // The pending list is more recent.
     const entries = this.#orvelles.map((entry) => (isRoom(entry) ? entry : this.#replaced.get(entry.id)))
     this.updateOrvelles(entries.filter((entry) => entry !== undefined))
   }

@@ -12,7 +12,7 @@ import { OrvelleCollectionModel, type RoomEntry } from './orvelle-collection-mod
 const logger = rootLogger.namespace('orvelles')
 const cloudChannel = 'firebase-orvelles-for-orvelle-collection'
 
-/** Keeps the ordered list in step with the cloud and sends it to whoever shows it. */
+/** Keeps the sorted list in sync with the cloud and sends it to the listeners. */
 export class OrvelleCollection extends OrvelleCollectionModel implements Hosted<Contract> {
   readonly #firebase: Pick<FirebaseService, 'subscribeToOrvelles' | 'unsubscribeFromOrvelles'>
   readonly #listeners = new ListenerRegistry<RoomEntry[]>()

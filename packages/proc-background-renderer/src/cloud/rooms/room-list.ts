@@ -10,7 +10,7 @@ import { roomsOf } from './room-records.ts'
 
 const logger = rootLogger.namespace('firebase')
 
-/** Follows the user's rooms, and with them his invites, for as long as somebody wants the list. */
+/** Watches the user's rooms and invites while the list has subscribers. */
 export class RoomList {
   readonly #invites: Invites
   readonly #subscribers = new ListenerRegistry<OrvelleRecord[]>()
@@ -36,7 +36,7 @@ export class RoomList {
   #listen(user: UserProfile): Unsubscribe {
     const fail = (error: unknown) => {
       logger.error('Lost the orvelle list', { [errorTrackingKey]: error })
-      this.#stop() // the next subscription starts it anew
+      this.#stop() // the next subscription restarts it
     }
     const stopRooms = onSnapshot(
       roomsOf(user),

@@ -16,8 +16,8 @@ export async function fetchOrvellesOfUser(user: UserProfile): Promise<OrvelleRec
 }
 
 /**
- * Saves what a member may change of a room. The record may be older than the stored one: its members are left out, and
- * of the favourites only the user's own mark counts.
+ * Saves the fields of a room that a member may change. The record may be stale, so its members are not written, and of
+ * the favourites only the user's own flag is.
  */
 export async function updateOrvelle(orvelle: OrvelleRecord, { uid }: UserProfile): Promise<void> {
   logger.info('Saving changes to orvelle object', { orvelleId: orvelle.id })
@@ -30,7 +30,7 @@ export async function updateOrvelle(orvelle: OrvelleRecord, { uid }: UserProfile
   })
 }
 
-/** Takes the user out of the room's members. */
+/** Removes the user from the room's members. */
 export async function deleteOrvelle({ id }: OrvelleRecord, user: UserProfile): Promise<void> {
   const request = { method: 'POST', query: { 'orvelle-id': id } } as const
   const answer = await callAuthenticatedCloudFunction('removeMemberFromOrvelle', user, request)
