@@ -20,3 +20,17 @@ test('colours survive the way into a frame and out of a part of it', () => {
     }
   }
 })
+
+test.each([
+  ['red on black', 0xff0000, 0x000000],
+  ['blue on black', 0x0000ff, 0x000000],
+  ['green on white', 0x00a000, 0xffffff],
+])('a thin line of %s keeps its brightness and leaves its background alone', (_, line, background) => {
+  const frame = createVideoFrame(2, 2)
+  framePixels(Uint32Array.of(line, background, line, background), frame)
+  const pixels = new Uint32Array(4)
+  readPixels(frame, { x: 0, y: 0, width: 2, height: 2 }, pixels)
+  const luma = (pixel: number) => 0.299 * (pixel >> 16) + 0.587 * ((pixel >> 8) & 255) + 0.114 * (pixel & 255)
+  expect(Math.abs(luma(pixels[0]!) - luma(line))).toBeLessThan(3)
+  expect(Math.abs(luma(pixels[1]!) - luma(background))).toBeLessThan(3)
+})

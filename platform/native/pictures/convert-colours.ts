@@ -43,24 +43,40 @@ export function readPixels({ width, height, data }: VideoFrame, part: Rectangle,
     for (const end = to + part.width; to < end; to += 2, from += 2, colour++) {
       const u = data[uPlane + colour]! - 128
       const v = data[vPlane + colour]! - 128
-      const red = 409 * v - darkest
-      const green = -100 * u - 208 * v - darkest
-      const blue = 516 * u - darkest
-      pixels[to] = pixelOf(298 * data[from]!, red, green, blue)
-      pixels[to + 1] = pixelOf(298 * data[from + 1]!, red, green, blue)
-      pixels[to + part.width] = pixelOf(298 * data[from + width]!, red, green, blue)
-      pixels[to + part.width + 1] = pixelOf(298 * data[from + width + 1]!, red, green, blue)
+      const red = 409 * v
+      const green = -100 * u - 208 * v
+      const blue = 516 * u
+      const rise = inverses[Math.max(red, green, blue) >> 8]!
+      const fall = inverses[-Math.min(red, green, blue) >> 8]!
+      pixels[to] = pixelOf(data[from]!, red, green, blue, rise, fall)
+      pixels[to + 1] = pixelOf(data[from + 1]!, red, green, blue, rise, fall)
+      pixels[to + part.width] = pixelOf(data[from + width]!, red, green, blue, rise, fall)
+      pixels[to + part.width + 1] = pixelOf(data[from + width + 1]!, red, green, blue, rise, fall)
     }
   }
 }
 
-const darkest = 298 * 16 - 128 // Half a step less, to round.
+const whole = 1 << 16
+/** Tables, because dividing and comparing take several times as long. */
+const inverses = Int32Array.from({ length: 512 }, (_, value) => whole / Math.max(1, value))
+const lights = Uint8ClampedArray.from({ length: 256 }, (_, value) => ((value - 16) * 255) / 219)
+/** So many steps beyond a byte are simply cut off, so that a codec's noise doesn't fade pure colours. */
+const slack = 2
+const margin = 128
+const bytes = Uint8ClampedArray.from({ length: 256 + 2 * margin }, (_, index) => index - margin)
 
-/** A lookup table that clamps to 0..255. For saturated colours it is five times as fast as comparing. */
-const lowest = -384
-const bytes = Uint8ClampedArray.from({ length: 1024 }, (_, index) => lowest + index)
-
-const pixelOf = (light: number, red: number, green: number, blue: number) =>
-  (bytes[((light + red) >> 8) - lowest]! << 16) |
-  (bytes[((light + green) >> 8) - lowest]! << 8) |
-  bytes[((light + blue) >> 8) - lowest]!
+/**
+ * Four pixels share one colour, and each takes only as much of it as fits its own brightness. Cutting off what doesn't
+ * fit would light up the black around coloured letters and blur them. The colour's parts are in 256ths of a step; `rise`
+ * and `fall` are the inverses of the largest and the smallest.
+ */
+function pixelOf(luma: number, red: number, green: number, blue: number, rise: number, fall: number): number {
+  const light = lights[luma]!
+  const share = Math.min(whole, (255 + slack - light) * rise, (light + slack) * fall) >> 8
+  const grey = (light + margin) * whole + (whole >> 1)
+  return (
+    (bytes[(grey + share * red) >> 16]! << 16) |
+    (bytes[(grey + share * green) >> 16]! << 8) |
+    bytes[(grey + share * blue) >> 16]!
+  )
+}
