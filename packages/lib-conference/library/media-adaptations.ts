@@ -132,6 +132,13 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       replace: 'logger.info(`${this} received a second remote track',
     },
   ],
+  'a video that begins during a direct call is not sent to the bridge as well': [
+    {
+      file: peerConnection,
+      find: '            // Avoid configuring the encodings on Chromium/Safari until simulcast is configured\n',
+      replace: `            if (!this.isP2P && !this.videoTransferActive) this.tpcUtils.setVideoTransferActive(false);\n`,
+    },
+  ],
   'the configured bitrates govern the encodings of every codec': [
     {
       file: session,
