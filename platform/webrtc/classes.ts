@@ -3,6 +3,7 @@ import { completeTrack } from './complete-track.ts'
 import { containListenerErrors } from './contain-listener-errors.ts'
 import { withVideoBitrate } from './session-description.ts'
 import { startEventLog } from './start-event-log.ts'
+import { videoEncoding } from './video-encoding.ts'
 
 containListenerErrors()
 
@@ -12,16 +13,13 @@ export const { MediaStream, MediaStreamTrack, RTCDataChannel, RTCIceCandidate, R
   wrtc
 
 export class RTCPeerConnection extends wrtc.RTCPeerConnection {
-  /** The most bits per second that connections send as video from their next negotiation on. */
-  static videoBitrate: number | undefined
-
   override dispatchEvent(event: Event): boolean {
     if (event.type === 'track') completeTrack((event as RTCTrackEvent).track)
     return super.dispatchEvent(event)
   }
 
   override setRemoteDescription(description: RTCSessionDescriptionInit, ...callbacks: unknown[]): Promise<void> {
-    const sdp = withVideoBitrate(description.sdp ?? '', RTCPeerConnection.videoBitrate)
+    const sdp = withVideoBitrate(description.sdp ?? '', videoEncoding.current.bitrate)
     const set = super.setRemoteDescription as (...values: unknown[]) => Promise<void>
     return set.call(this, { type: description.type, sdp }, ...callbacks)
   }
@@ -51,7 +49,7 @@ export class RTCPeerConnection extends wrtc.RTCPeerConnection {
   }
 }
 
-/** The module rejects `setParameters` on a connected sender, so it is a no-op. `videoBitrate` limits the video. */
+/** The module rejects `setParameters` on a connected sender, so it is a no-op. `videoEncoding` limits the video. */
 function tame(sender: RTCRtpSender): RTCRtpSender {
   if (!Object.hasOwn(sender, 'setParameters')) Object.defineProperty(sender, 'setParameters', { value: async () => {} })
   return sender

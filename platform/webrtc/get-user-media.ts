@@ -3,6 +3,7 @@ import type { CaptureRequest } from '@orvelle/native/capture/capture-request.ts'
 import { DesktopCapture } from '@orvelle/native/capture/desktop-capture.ts'
 import { steerCapture, type CaptureArea, type CaptureConstraints } from './capture-constraints.ts'
 import { completeTrack } from './complete-track.ts'
+import { videoEncoding } from './video-encoding.ts'
 
 export interface DesktopStreamRequest extends CaptureArea {
   audio: true
@@ -20,8 +21,7 @@ export interface DesktopStreamRequest extends CaptureArea {
  */
 export async function getUserMedia(request: DesktopStreamRequest): Promise<MediaStream> {
   const { frameRate, orvelleWidth: width, orvelleHeight: height } = request
-  // Marked as a screen, VP9 would send 5 frames per second.
-  const source = new wrtc.nonstandard.RTCVideoSource({ isScreencast: false })
+  const source = new wrtc.nonstandard.RTCVideoSource({ isScreencast: videoEncoding.current.isScreencast })
   let wanted: CaptureRequest | undefined = { windows: [], attachedWindows: [], displaySize: { width, height } }
   const capture = new DesktopCapture(
     { displayName: process.env.DISPLAY ?? '', request: wanted, pixelsPerSecond: frameRate * width * height },

@@ -15,11 +15,11 @@ import { logsFolder } from '@orvelle/lib-ipc/logging/logs-folder.ts'
 import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { BrowserWindow, powerSaveBlocker } from '@orvelle/shell/electron.ts'
-import { RTCPeerConnection } from '@orvelle/webrtc/classes.ts'
+import { videoEncoding } from '@orvelle/webrtc/video-encoding.ts'
 import type { EmulatedDom } from './emulated-dom.ts'
 import { captureDisplay } from './obtain-desktop-stream.ts'
 import { PairWindowVideos } from './pair-window-videos.ts'
-import { screenShareOptions, videoBitrateOf } from './screen-share-options.ts'
+import { screenShareOptions, videoEncodingOf } from './screen-share-options.ts'
 
 /** The capture conference: what this desktop shows the others, and what they show here. */
 export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
@@ -51,7 +51,7 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
     this.#videos.hasInlineControls = hasInlineControls
     this.#dom.moveTo(params.videoServerURL)
     const video = screenShareOptions(videoConfig)
-    RTCPeerConnection.videoBitrate = videoBitrateOf(video.videoQuality)
+    videoEncoding.current = videoEncodingOf(video)
     const connect = {
       siteID: params.appId,
       confID: params.confId,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { screenShareOptions } from './screen-share-options.ts'
+import { screenShareOptions, videoEncodingOf } from './screen-share-options.ts'
 
 const ladder = { low: 1, standard: 2, high: 3 }
 
@@ -16,4 +16,13 @@ test('what the cloud leaves open is made for sharp text', () => {
     disableSimulcast: false,
     videoQuality: { codecPreferenceOrder: ['av1'], maxBitratesVideo: { VP9: sharp, AV1: ladder } },
   })
+})
+
+test.each([
+  [undefined, undefined, { bitrate: 2_500_000, isScreencast: false }],
+  [['vp8'], undefined, { bitrate: 3, isScreencast: false }],
+  [['vp8'], ['vp8'], { bitrate: 3, isScreencast: true }],
+])('with %j over the bridge and %j directly, the engine sends %j', (jvbCodecPreference, p2pCodecPreference, encoding) => {
+  const options = screenShareOptions({ jvbCodecPreference, p2pCodecPreference, codecConfig: { vp8: ladder } })
+  expect(videoEncodingOf(options)).toEqual(encoding)
 })

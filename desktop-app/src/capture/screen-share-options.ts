@@ -1,5 +1,8 @@
 import type { ConferenceConnectOptions } from '@orvelle/lib-conference/backend/conference-connect-options.ts'
 import type { ScreenShareVideoConfig } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
+import type { VideoEncoding } from '@orvelle/webrtc/video-encoding.ts'
+
+type ScreenShareOptions = Pick<ConferenceConnectOptions, 'disableSimulcast' | 'p2p' | 'videoQuality'>
 
 const codecs = ['vp9', 'vp8']
 const ladder = { low: 625_000, standard: 1_250_000, high: 2_500_000, ssHigh: 2_500_000 }
@@ -10,7 +13,7 @@ export function screenShareOptions({
   p2pCodecPreference = codecs,
   jvbCodecPreference = codecs,
   codecConfig: { vp8 = ladder, vp9 = ladder, av1, h264 } = {},
-}: ScreenShareVideoConfig): Pick<ConferenceConnectOptions, 'disableSimulcast' | 'p2p' | 'videoQuality'> {
+}: ScreenShareVideoConfig): ScreenShareOptions {
   return {
     disableSimulcast: typeof disableSimulcast === 'boolean' ? disableSimulcast : true,
     p2p: { enabled: true, codecPreferenceOrder: p2pCodecPreference },
@@ -21,8 +24,12 @@ export function screenShareOptions({
   }
 }
 
-/** The most bits per second that shared windows may take. */
-export function videoBitrateOf({ codecPreferenceOrder, maxBitratesVideo }: ConferenceConnectOptions['videoQuality']) {
-  const codec = codecPreferenceOrder[0]?.toUpperCase() as keyof typeof maxBitratesVideo
-  return (maxBitratesVideo[codec] ?? ladder).high
+/** What the options mean for the engine. One track serves both routes, so it must suit the codec of each. */
+export function videoEncodingOf({ p2p, videoQuality }: ScreenShareOptions): VideoEncoding {
+  const { codecPreferenceOrder, maxBitratesVideo } = videoQuality
+  const [codec, directCodec] = [codecPreferenceOrder, p2p.codecPreferenceOrder].map(([first]) => first?.toUpperCase())
+  return {
+    bitrate: (maxBitratesVideo[codec as keyof typeof maxBitratesVideo] ?? ladder).high,
+    isScreencast: codec === 'VP8' && directCodec === 'VP8',
+  }
 }

@@ -3,9 +3,18 @@ import { existsSync, readFileSync } from 'node:fs'
 import { type Exchange, sendJson } from '../http/exchange.ts'
 import { parseRecord } from '../http/parse.ts'
 
+/** Text stays sharp and quick with VP8, the codec that can be tuned for screens. The rate is a limit, not a demand. */
+const ownValues = {
+  screenShareVideoConfig: {
+    p2pCodecPreference: ['vp8', 'vp9'],
+    jvbCodecPreference: ['vp8', 'vp9'],
+    codecConfig: { vp8: { low: 625_000, standard: 1_250_000, high: 20_000_000, ssHigh: 20_000_000 } },
+  },
+}
+
 /**
  * Remote values as Remote Config hands them out. They stand as texts in a JSON file that a person may write at any
- * time; without it the application's defaults hold.
+ * time. For a value that it doesn't name, the cloud's own holds, or else the application's default.
  */
 export class RemoteValues {
   readonly #file: string
@@ -21,7 +30,8 @@ export class RemoteValues {
       return true
     }
     if (!/^\/v1\/projects\/[^/]+\/namespaces\/[^/]+:fetch$/.test(url.pathname)) return false
-    const values = existsSync(this.#file) ? parseRecord(readFileSync(this.#file, 'utf8')) : {}
+    const written = existsSync(this.#file) ? parseRecord(readFileSync(this.#file, 'utf8')) : {}
+    const values = { ...ownValues, ...written }
     const entries = Object.fromEntries(Object.entries(values).map(([name, value]) => [name, toText(value)]))
     const version = createHash('sha256').update(JSON.stringify(entries)).digest('hex')
     response.setHeader('ETag', version) // without it the client activates nothing
