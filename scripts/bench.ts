@@ -20,6 +20,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   conference: async () => (await import('@orvelle/e2e/bench/conference.ts')).benchConference(),
   session: async () => (await import('@orvelle/e2e/bench/session.ts')).benchSession(),
   control: async () => (await import('@orvelle/e2e/bench/control.ts')).benchControl(),
+  reading: async () => (await import('@orvelle/e2e/bench/reading.ts')).benchReading(),
   'weak-link': async () => (await import('@orvelle/e2e/bench/weak-link.ts')).benchWeakLink(),
   chat: async () => (await import('@orvelle/e2e/bench/chat.ts')).benchChat(),
   logging: async () => (await import('@orvelle/e2e/bench/logging.ts')).benchLogging(),
