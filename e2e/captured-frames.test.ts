@@ -44,12 +44,6 @@ async function watchFrames() {
   }
 }
 
-/** The display itself keeps the time, so a busy test can't stretch it. */
-function pauseRequests({ extensions, root }: XDisplay, delayMs: number): void {
-  const motion = 6
-  extensions.xtest.FakeInput(motion, 0, delayMs, root, 0, 0)
-}
-
 test('a window never shows what covers it, and its menu only while that is open', async () => {
   const { x, show, expectFrame, everSeen } = await watchFrames()
   const window = await ColouredWindow.open(x, { x: 100, y: 100, width: 400, height: 300, color: blue })
@@ -59,16 +53,42 @@ test('a window never shows what covers it, and its menu only while that is open'
   await expectFrame(400, 'blue', 'orange')
   menu.hide()
   await expectFrame(400, 'blue')
+  window.setBounds({ width: 500 })
+  await expectFrame(500, 'blue')
+  expect(everSeen).not.toContain('red')
+})
 
-  // Like most toolkits' windows, it now has no background, and is painted a moment after each resize.
+test('a window or menu shows only what its program has painted, however late that is', async () => {
+  const { x, show, expectFrame, nextFrames, everSeen } = await watchFrames()
+  await ColouredWindow.open(x, { x: 0, y: 0, width: 1600, height: 900, color: red })
   await expect.poll(() => colourAt(x, 200, 200), patience).toBe(red)
-  for (const width of [500, 600, 700]) {
-    x.client.ChangeWindowAttributes(window.id, { backgroundPixmap: 0 })
-    window.setBounds({ width })
-    pauseRequests(x, 50)
-    window.fill(blue)
-    await expectFrame(width, 'blue')
+  const window = await ColouredWindow.open(x, { x: 100, y: 100, width: 400, height: 300 })
+  show({ windows: [window.id] })
+  await expectFrame(400)
+  window.paint(blue)
+  await expectFrame(400, 'blue')
+
+  // The X server reports damage when it moves unpainted pixels, or copies them into the next pixmap.
+  for (const bounds of [{ width: 500 }, { x: 120 }, { width: 600 }]) {
+    window.setBounds(bounds)
+    await nextFrames()
   }
+  window.paint(green, { x: 0, y: 0, width: 100, height: 100 })
+  await expectFrame(600, 'green')
+  window.paint(blue)
+  await expectFrame(600, 'blue')
+
+  // Both now appear over the red window: the menu for the first time, the window as after it was minimized.
+  window.hide()
+  await expect.poll(() => colourAt(x, 200, 200), patience).toBe(red)
+  window.show()
+  const menu = await ColouredWindow.open(x, { x: 150, y: 150, width: 100, height: 100 })
+  show({ windows: [window.id], attachedWindows: [menu.id] })
+  await expectFrame(600)
+  window.paint(blue)
+  await expectFrame(600, 'blue')
+  menu.paint(orange)
+  await expectFrame(600, 'blue', 'orange')
   expect(everSeen).not.toContain('red')
 })
 

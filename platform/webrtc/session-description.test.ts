@@ -9,6 +9,8 @@ test('video gets a new limit and begins with it, and the audio codec names it fo
   const [picture, repair] = ['a=rtpmap:96 VP9/90000', 'a=rtpmap:97 rtx/90000']
   const start = (kilobits: number) => `a=fmtp:96 x-google-start-bitrate=${kilobits}`
   const sdp = lines(...audio, ...video, 'b=AS:800', picture, repair)
-  expect(withVideoBitrate(sdp, 900_000)).toBe(lines(...audio, 'a=fmtp:1 x-google-max-bitrate=900', ...video, 'b=AS:900', picture, start(900), repair))
+  expect(withVideoBitrate(sdp, 900_000)).toBe(
+    lines(...audio, 'a=fmtp:1 x-google-max-bitrate=900', ...video, 'b=AS:900', picture, start(900), repair),
+  )
   expect(withVideoBitrate(sdp)).toBe(lines(...audio, ...video, picture, start(2500), repair))
 })

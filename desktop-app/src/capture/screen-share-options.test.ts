@@ -22,7 +22,10 @@ test.each([
   [undefined, undefined, { bitrate: 2_500_000, isScreencast: false }],
   [['vp8'], undefined, { bitrate: 3, isScreencast: false }],
   [['vp8'], ['vp8'], { bitrate: 3, isScreencast: true }],
-])('with %j over the bridge and %j directly, the engine sends %j', (jvbCodecPreference, p2pCodecPreference, encoding) => {
-  const options = screenShareOptions({ jvbCodecPreference, p2pCodecPreference, codecConfig: { vp8: ladder } })
-  expect(videoEncodingOf(options)).toEqual(encoding)
-})
+])(
+  'with %j over the bridge and %j directly, the engine sends %j',
+  (jvbCodecPreference, p2pCodecPreference, encoding) => {
+    const options = screenShareOptions({ jvbCodecPreference, p2pCodecPreference, codecConfig: { vp8: ladder } })
+    expect(videoEncodingOf(options)).toEqual(encoding)
+  },
+)

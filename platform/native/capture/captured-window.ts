@@ -4,6 +4,7 @@ import { ask, type XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 import { findTop } from '../windows/describe-window.ts'
 import type { Layer } from './layer.ts'
+import { Repaint } from './repaint.ts'
 
 const depthWithAlpha = 32
 
@@ -13,11 +14,8 @@ interface Geometry extends Size {
 }
 
 export interface CaptureRules {
-  /**
-   * The display fills a window's new pixmap with what the screen shows at that place, other windows included. For this
-   * long the former picture stands in, so that the program can paint over it.
-   */
-  paintTimeMs: number
+  /** Whether a window may show only what was painted into it, and never what lay on the screen before. */
+  isPaintedOnly: boolean
   onMove(): void
 }
 
@@ -35,9 +33,11 @@ export class CapturedWindow {
   readonly #damage: number
   #endWatch = () => {}
   #pixmap = 0
-  #frameSize: Size | undefined
+  /** Of the window and its frame. */
+  readonly #geometries = new Map<number, Geometry>()
   #hasMoved = true
-  #painting: NodeJS.Timeout | undefined
+  /** Absent while the window's pixmap is new. */
+  #repaint: Repaint | undefined
 
   constructor(display: PictureDisplay, id: number, rules: CaptureRules) {
     this.id = id
@@ -55,25 +55,33 @@ export class CapturedWindow {
     const { client } = x
     const top = await findTop(x, this.id)
     if (top !== this.top) this.#follow(top)
+    if (this.#rules.isPaintedOnly) this.#repaint ??= new Repaint(this.#display, this.id, () => this.#onMove())
+    const repaint = this.#repaint
     const toDesktop = (window: number) =>
       ask<{ destX: number; destY: number }>((answer) => client.TranslateCoordinates(window, x.root, 0, 0, answer))
-    const [size, place, frame, framePlace, shape, { visual }] = await Promise.all([
+    const [size, place, frame, framePlace, shape, { visual }, painted] = await Promise.all([
       ask<Geometry>((answer) => client.GetGeometry(this.id, answer)),
       toDesktop(this.id),
       ask<Geometry>((answer) => client.GetGeometry(top, answer)),
       toDesktop(top),
       shapeOf(x, top),
       ask<{ visual: number }>((answer) => client.GetWindowAttributes(top, answer)),
+      repaint?.isComplete ? undefined : repaint?.readPainted(),
     ])
-    this.#frameSize = frame
-    const picture = await this.#takePicture(visual)
+    this.#geometries.set(this.id, size).set(top, frame)
+    // The former picture stands in while the program paints.
+    if (repaint && !repaint.isComplete && !repaint.isOverdue) return
+    const picture = await this.#takePicture(visual, repaint)
     if (!picture) return
     const bounds = { x: place.destX, y: place.destY, width: size.width, height: size.height }
     const { borderWidth } = frame
     const origin: Point = { x: framePlace.destX - borderWidth, y: framePlace.destY - borderWidth }
     const whole = { ...origin, width: frame.width + 2 * borderWidth, height: frame.height + 2 * borderWidth }
     const shaped = shape?.map((part) => ({ ...part, x: framePlace.destX + part.x, y: framePlace.destY + part.y }))
-    const parts = (shaped ?? [whole]).map((part) => (top === this.id ? part : overlapOf(part, bounds)))
+    const parts =
+      painted && !repaint?.isComplete
+        ? painted.map((part) => ({ ...part, x: bounds.x + part.x, y: bounds.y + part.y }))
+        : (shaped ?? [whole]).map((part) => (top === this.id ? part : overlapOf(part, bounds)))
     this.seen = { bounds, layer: { picture, origin, parts, isOpaque: frame.depth !== depthWithAlpha } }
     this.isOnScreen = true
   }
@@ -83,8 +91,13 @@ export class CapturedWindow {
     this.#display.damage.Subtract(this.#damage, 0, 0)
   }
 
+  /** To be called when the window's picture has changed. */
+  onDamage(): void {
+    if (this.#repaint?.isComplete === false) this.#onMove()
+  }
+
   end(): void {
-    clearTimeout(this.#painting)
+    this.#repaint?.end()
     this.#endWatch()
     this.#display.damage.Destroy(this.#damage)
     this.#freePicture()
@@ -102,18 +115,17 @@ export class CapturedWindow {
     shape.SelectInput(top, 1)
     // Give the window its own pixmap in case no compositor has. This lasts until the connection closes.
     composite.RedirectWindow(top, composite.Redirect.Automatic)
-    this.#awaitPaint()
+    this.#distrustPixmap()
   }
 
-  #onEvent({ name, wid, width, height }: X11Event): void {
+  #onEvent({ name, wid, width, height, borderWidth }: X11Event): void {
     if (name === 'PropertyNotify') return
     if (name === 'UnmapNotify' || name === 'DestroyNotify') this.isOnScreen = false
-    const isResized =
-      name === 'ConfigureNotify' &&
-      wid === this.top &&
-      (width !== this.#frameSize?.width || height !== this.#frameSize?.height)
-    // Each new size and each return to the screen brings the frame a new pixmap.
-    if (isResized || name === 'MapNotify') this.#awaitPaint()
+    const former = this.#geometries.get(wid)
+    const keepsSize = width === former?.width && height === former?.height && borderWidth === former?.borderWidth
+    // A new size, a new shape and each return to the screen bring pixels that the program hasn't painted.
+    const keepsPixels = name === 'ConfigureNotify' && keepsSize
+    if (!keepsPixels || !this.#repaint?.isComplete) this.#distrustPixmap()
     this.#onMove()
   }
 
@@ -122,24 +134,20 @@ export class CapturedWindow {
     this.#rules.onMove()
   }
 
-  #awaitPaint(): void {
-    if (this.#rules.paintTimeMs === 0) return
-    clearTimeout(this.#painting)
-    this.#painting = setTimeout(() => {
-      this.#painting = undefined
-      this.#onMove()
-    }, this.#rules.paintTimeMs)
+  #distrustPixmap(): void {
+    this.#repaint?.end()
+    this.#repaint = undefined
   }
 
   /** Returns nothing, and keeps the former picture, while there is no pixmap that may be shown. */
-  async #takePicture(visual: number): Promise<number | undefined> {
+  async #takePicture(visual: number, repaint: Repaint | undefined): Promise<number | undefined> {
     const { x, render } = this.#display
     const { client } = x
     const pixmap = client.AllocID()
     x.extensions.composite.NameWindowPixmap(this.top, pixmap)
     // A window that is not on the screen has none. News of a newer pixmap arrives before this answer.
     const geometry = await ask((answer) => client.GetGeometry(pixmap, answer)).catch(() => undefined)
-    if (!geometry || this.#painting) {
+    if (!geometry || repaint !== this.#repaint) {
       client.FreePixmap(pixmap)
       return undefined
     }
@@ -177,6 +185,9 @@ export class CapturedWindows {
   constructor(display: PictureDisplay, rules: CaptureRules) {
     this.#display = display
     this.#rules = rules
+    display.x.client.on('event', ({ name, drawable }) => {
+      if (name === 'DamageNotify') this.#windows.get(drawable)?.onDamage()
+    })
   }
 
   /** Captures these windows and no others, and returns them in the same order. */

@@ -17,8 +17,6 @@ import { DisplayBorder } from './display-border.ts'
 import { drawView, type View } from './layer.ts'
 import { type ScreenPart, ScreenViews } from './screen-views.ts'
 
-const paintTimeMs = 100
-
 /** The single picture that holds everything a member shares. */
 export class DesktopPicture {
   readonly #display: PictureDisplay
@@ -36,7 +34,7 @@ export class DesktopPicture {
     this.#display = display
     this.#request = request
     this.#onChange = onChange
-    this.#windows = new CapturedWindows(display, { paintTimeMs, onMove: this.#rearrange })
+    this.#windows = new CapturedWindows(display, { isPaintedOnly: true, onMove: this.#rearrange })
     this.#screen = new ScreenViews(display, this.#rearrange)
     display.x.client.on('event', ({ name }) => {
       if (name === 'DamageNotify') onChange()

@@ -31,7 +31,7 @@ export class ScreenViews {
   constructor(display: PictureDisplay, onMove: () => void) {
     this.#display = display
     this.#onMove = onMove
-    this.#windows = new CapturedWindows(display, { paintTimeMs: 0, onMove })
+    this.#windows = new CapturedWindows(display, { isPaintedOnly: false, onMove })
   }
 
   /** Captures these parts and no others. */
