@@ -31,7 +31,7 @@ export default tseslint.config(
   },
   {
     rules: {
-      'no-undef': 'off', // the compiler knows better
+      'no-undef': 'off', // TypeScript checks this
       'no-empty': ['error', { allowEmptyCatch: false }],
       eqeqeq: ['error', 'always', { null: 'ignore' }],
       '@typescript-eslint/no-non-null-assertion': 'off',
@@ -39,7 +39,7 @@ export default tseslint.config(
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', caughtErrors: 'all' }],
       'vue/multi-word-component-names': 'off',
       'vue/require-default-prop': 'off',
-      // Layout is the formatter's.
+      // Prettier handles the layout.
       'vue/html-indent': 'off',
       'vue/max-attributes-per-line': 'off',
       'vue/singleline-html-element-content-newline': 'off',

@@ -6,7 +6,7 @@ import { buildEnvironment } from './packages/lib-ipc/helpers/build-environment.t
 
 const packages = path.join(import.meta.dirname, 'packages')
 
-/** Every window process is one page; all are built together, so that they share their common parts. */
+/** Every window process is one page. All are built together, so that they share common chunks. */
 export default defineConfig({
   root: packages,
   plugins: [vue(), fontLicence()],
@@ -14,12 +14,12 @@ export default defineConfig({
   build: {
     target: 'chrome130',
     modulePreload: { polyfill: false },
-    chunkSizeWarningLimit: 2000, // Pages come from this machine.
+    chunkSizeWarningLimit: 2000, // Pages are loaded from this machine.
     rollupOptions: { input: globSync('proc-*/index.html', { cwd: packages }).map((page) => path.join(packages, page)) },
   },
 })
 
-/** The fonts may be passed on only with their licence. */
+/** The fonts may only be distributed with their licence. */
 function fontLicence(): Plugin {
   const licences = { IBMPlexSans: '@ibm/plex-sans/LICENSE.txt', FiraCode: 'firacode/LICENSE' }
   return {

@@ -13,7 +13,7 @@ import { expectErrors } from './logged-errors.ts'
 const port = 22310
 const patience = { timeout: 15_000 }
 
-/** An application of its own for each name; started again with the same folder it is the same installation. */
+/** Starts a separate application for each name. The same folder and name restart the same installation. */
 async function open(display: string, folder: string, name: string): Promise<Person> {
   const env = { ORVELLE_LOCAL_SERVICES_FOLDER: path.join(folder, 'cloud') }
   return Person.at(await Application.start({ display, folder: path.join(folder, name), cloudPort: port, env }))
@@ -25,7 +25,7 @@ const signUp = (person: Person, name: string) =>
     name,
   )
 
-/** Shows up and follows the others, as the Main Menu does after each sign-in. */
+/** Publishes the user's presence and subscribes to the others', as the Main Menu does after each sign-in. */
 const comeOnline = (person: Person, user: UserProfile) =>
   person.do(async (user) => {
     services.hear('presence')
@@ -52,7 +52,7 @@ test('two people find each other in a room, call each other, and find everything
   onTestFinished(() => cloud.kill())
   let [ann, bob] = await Promise.all([open(here, folder, 'ann'), open(there, folder, 'bob')])
 
-  // Each has an account, and proves the address by the link in the mail.
+  // Each signs up and verifies the address with the link in the mail.
   expect(await ann.do(() => services.auth.detectLoggedInUser())).toBeNull()
   const users = await Promise.all([signUp(ann, 'Ann'), signUp(bob, 'Bob')])
   const [annsProfile, bobsProfile] = users
@@ -67,7 +67,7 @@ test('two people find each other in a room, call each other, and find everything
     await comeOnline(person, user)
   }
 
-  // Ann makes a room, and Bob follows the invite link.
+  // Ann creates a room, and Bob follows the invite link.
   const room = await ann.do((user) => services.cloud.createOrvelle(user, 'Kitchen'), annsProfile)
   const invite = await ann.do(([room, user]) => services.cloud.generateOrvelleInvite(room, user), [
     room,
@@ -118,7 +118,7 @@ test('two people find each other in a room, call each other, and find everything
   await ann.do(([user, id]) => services.cloud.cancelCall(user, id), [annsProfile, second.id] as const)
   await expect.poll(isCancelled, patience).toBe(false)
 
-  // Everything ends without warning and is there again.
+  // All processes are killed, and the data survives the restart.
   await Promise.all([ann.application.kill(), bob.application.kill()])
   await cloud.kill()
   cloud = await startLocalCloud(path.join(folder, 'cloud'), port)
@@ -134,7 +134,7 @@ test('two people find each other in a room, call each other, and find everything
   }
   await expect.poll(statusOf(bobsProfile.uid, ann), patience).toBe('available')
 
-  // A third person at Bob's machine, who knows every id, gets nothing out of it.
+  // A third user on Bob's machine can access nothing, even knowing every id.
   await bob.do(async (user) => {
     await services.rooms.unsubscribeFromFirebase()
     await services.cloud.disableUserPresence()

@@ -14,10 +14,10 @@ const results = path.join(import.meta.dirname, 'results')
 
 interface StartOptions {
   display: string
-  /** Keeps what the application stores; made and removed by the test unless it is given. */
+  /** The application's data folder. If omitted, the test creates and removes one. */
   folder?: string
   args?: string[]
-  /** The local cloud that the instance starts or finds; none without it. */
+  /** The port of the local cloud that the instance starts or joins. If omitted, there is none. */
   cloudPort?: number
   /** The same for the local conference server. */
   conferencePort?: number
@@ -26,13 +26,13 @@ interface StartOptions {
   isQuiet?: boolean
 }
 
-/** Those whose command line holds the text, each with its number first. */
+/** Returns the pid and command line of each process whose command line contains the string. */
 export function findProcesses(text: string): string[] {
   const { stdout } = spawnSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' })
   return stdout.split('\n').filter((line) => line.includes(text))
 }
 
-/** The application as a user starts it, with his own folders. */
+/** The application, started as a user starts it, with its own data folders. */
 export class Application {
   readonly display: string
   readonly folder: string
@@ -74,7 +74,7 @@ export class Application {
           XDG_DATA_HOME: path.join(folder, 'share'),
           ORVELLE_CLOUD_PORT: String(cloudPort),
           ORVELLE_CONFERENCE_PORT: String(conferencePort),
-          ORVELLE_USE_FIREBASE_EMULATORS: 'true', // Without a cloud of its own nothing leaves the machine.
+          ORVELLE_USE_FIREBASE_EMULATORS: 'true', // Without a local cloud, no request may leave the machine.
           ...env,
         },
       },
@@ -85,7 +85,9 @@ export class Application {
     this.ended = once(this.#process, 'exit').then(([code, signal]) => signal ?? code)
   }
 
-  /** Starts it and, when the test ends, ends it; a failed test leaves its logs and a picture in `results`. */
+  /**
+   * Starts the application and stops it after the test. A failed test leaves its logs and a screenshot in `results`.
+   */
   static async start(options: StartOptions): Promise<Application> {
     const folder = options.folder ?? (await mkdtemp(path.join(tmpdir(), 'orvelle-')))
     const application = await Application.launch({ ...options, folder })
@@ -97,7 +99,7 @@ export class Application {
     return application
   }
 
-  /** Starts it for several tests, which end it themselves. */
+  /** Starts the application for several tests; the caller must stop it. */
   static async launch(options: StartOptions & { folder: string }): Promise<Application> {
     // The last run may have left the file. One that is still running needs it.
     const isRunning = findProcesses(`--user-data-dir=${options.folder}/`).length > 0
@@ -114,7 +116,7 @@ export class Application {
     return this.#output.join('')
   }
 
-  /** The page of a window, as soon as it is there: `settings` for `packages/proc-settings`. */
+  /** Waits for a window's page and returns it: `settings` for `packages/proc-settings`. */
   async page(name: string): Promise<Page> {
     this.#browser ??= await this.#connect()
     for (;;) {
@@ -130,11 +132,11 @@ export class Application {
     const page = await this.page(name)
     const devTools = await page.context().newCDPSession(page)
     const crashed = new Promise((resolve) => page.once('crash', resolve))
-    devTools.send('Page.crash').catch(() => {}) // Nobody is left to answer.
+    devTools.send('Page.crash').catch(() => {}) // A crashed page never replies.
     await crashed
   }
 
-  /** The processes that work for this instance; all of them know its folder. */
+  /** Returns this instance's processes, which all have its folder on their command line. */
   processes(): string[] {
     return findProcesses(this.folder)
   }
@@ -143,12 +145,12 @@ export class Application {
     return readFile(path.join(this.folder, 'Orvelle/logs', name), 'utf8').catch(() => '')
   }
 
-  /** Waits for a line of its log that holds the text. */
+  /** Waits for a log line that contains the string. */
   async logged(text: string, times = 1, logName?: string): Promise<void> {
     while ((await this.log(logName)).split(text).length <= times) await this.#pause(`"${text}"`)
   }
 
-  /** Waits until it has printed the text. */
+  /** Waits until the application has printed the string. */
   async printed(text: string): Promise<void> {
     while (!this.output.includes(text)) await this.#pause(`"${text}"`)
   }
@@ -175,14 +177,14 @@ export class Application {
     await sleep(50)
   }
 
-  /** Puts its logs and a picture of its screen into `results`. */
+  /** Saves the logs and a screenshot in `results`. */
   async keepEvidence(test: string): Promise<void> {
     const folder = path.join(results, test.replace(/[^\w-]+/g, '-'))
     await mkdir(folder, { recursive: true })
     const env = { ...process.env, DISPLAY: this.display }
     const picture = path.join(folder, 'screen.png')
     await once(spawn(process.execPath, [path.join(root, 'scripts/picture.ts'), picture], { env }), 'exit')
-    await cp(path.join(this.folder, 'Orvelle/logs'), folder, { recursive: true }).catch(() => {}) // It may have none.
+    await cp(path.join(this.folder, 'Orvelle/logs'), folder, { recursive: true }).catch(() => {}) // There may be no logs.
     console.error(this.output)
   }
 }

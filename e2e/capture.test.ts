@@ -35,7 +35,7 @@ async function openPair(remoteId: number, place: Omit<Field, 'color'>) {
   return { window, renderer }
 }
 
-/** Waits until these points of a desktop have a colour, but for what coding changes. */
+/** Waits until these points of a desktop have a colour, within the codec's tolerance. */
 async function expectColour(x: XDisplay, color: number, ...points: [left: number, top: number][]) {
   const differenceTo = (seen: number) =>
     Math.max(...[0, 8, 16].map((shift) => Math.abs(((color >> shift) & 255) - ((seen >> shift) & 255))))
@@ -50,7 +50,7 @@ async function expectColour(x: XDisplay, color: number, ...points: [left: number
   )
 }
 
-test('a covered window is shown to the pixel, also after it was resized, hidden and closed', async () => {
+test('a covered window is shown pixel-exact, also after it was resized, hidden and closed', async () => {
   const size = { width: 601, height: 401 }
   const box = { x: 300, y: 200, width: 40, height: 40, color: orange }
   const shared = await ColouredWindow.open(there, { x: 100, y: 100, ...size, color: blue }, [box])
@@ -83,7 +83,7 @@ test('a covered window is shown to the pixel, also after it was resized, hidden 
   cover.close()
 })
 
-test('one video carries several windows, and what belongs to them', async () => {
+test('one video carries several windows and their attached windows', async () => {
   const place = { y: 100, width: 400, height: 300 }
   const first = await ColouredWindow.open(there, { x: 100, ...place, color: blue })
   const second = await ColouredWindow.open(there, { x: 200, ...place, color: green })
@@ -113,7 +113,7 @@ test('one video carries several windows, and what belongs to them', async () => 
   for (const window of [first, second, dialog]) window.close()
 })
 
-test('a display is shown whole, with a border for its owner; the end leaves nothing', async () => {
+test('a whole display is shown, with a border for its sharer, and stopping leaves nothing behind', async () => {
   const [display] = await readDisplays(there)
   const window = await ColouredWindow.open(there, { x: 800, y: 450, width: 780, height: 430, color: blue })
   const share = {

@@ -18,7 +18,7 @@ beforeAll(async () => {
   return screen.stop
 })
 
-/** One application and a cloud in this process, which a test can look into and write to. */
+/** Starts one application, and a cloud in this process that the test can read and write. */
 async function start() {
   const folder = await mkdtemp(path.join(tmpdir(), 'orvelle-cloud-'))
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
@@ -26,7 +26,7 @@ async function start() {
   const { cloud, port, close } = await startCloud({ folder, port: 0, conferenceAddress: 'http://127.0.0.1:1' })
   onTestFinished(close)
 
-  // In place of the browser stands a program that notes the address.
+  // A script that records the URL replaces the browser.
   const programs = path.join(folder, 'bin')
   const opened = path.join(folder, 'opened')
   await mkdir(programs)
@@ -45,7 +45,7 @@ async function startSignedIn() {
   return { ...started, user }
 }
 
-test('a person signs in through the browser, and the sign-in is stored for the background process alone', async () => {
+test('a user signs in through the browser, and only the background process can read the stored sign-in', async () => {
   const { cloud, person, address, openedPage } = await start()
   await person.do((address) => {
     const signIn = services.auth.signInWithExternalAuthProvider(
@@ -75,7 +75,7 @@ test('a person signs in through the browser, and the sign-in is stored for the b
   expect(await person.do(() => globalThis.ipcRenderer!.sendSync('orvelle.sign-in-key') ?? null)).toBeNull()
 })
 
-test('the cloud asks the application for one thing after the other', async () => {
+test("the cloud's management requests are delivered one at a time", async () => {
   const { cloud, person, user } = await startSignedIn()
   await person.do((uid) => {
     services.heard.requests = []
@@ -92,7 +92,7 @@ test('the cloud asks the application for one thing after the other', async () =>
   expect(marked).toMatchObject([{ actedOn: false }, { actedOn: true }, { actedOn: true }])
 })
 
-test('a room that was open for editing keeps who joined it meanwhile', async () => {
+test('saving a stale room keeps the members who joined meanwhile', async () => {
   const { cloud, person, user } = await startSignedIn()
   const room = await person.do((user) => services.cloud.createOrvelle(user, 'Kitchen', '', false), user)
   const stored = () => cloud.documents.get(`orvelles/${room.id}`)!.data
@@ -105,7 +105,7 @@ test('a room that was open for editing keeps who joined it meanwhile', async () 
   expect(stored()).toMatchObject({ name: 'Bath', members, favoritedBy: ['bob', user.uid], icon: { value: '🛁' } })
   await person.do(
     ([room, user]) => {
-      const icon = { type: 'emoji', value: undefined } as unknown as typeof room.icon // as the Main Menu takes it away
+      const icon = { type: 'emoji', value: undefined } as unknown as typeof room.icon // as the Main Menu removes an icon
       return services.cloud.updateOrvelle({ ...room, favoritedBy: [], icon }, user)
     },
     [room, user] as const,
@@ -135,7 +135,7 @@ test('a device is marked offline with every lost connection, not only the first'
   expect(isOnline()).toBe(false)
 })
 
-test('remote values, pictures, API tokens and places in a conference come from the cloud', async () => {
+test('remote values, pictures, API tokens and conference allocations come from the cloud', async () => {
   expectErrors('key="focusMode2024"')
   const { person, user } = await startSignedIn()
   const timeout = () => person.do(() => services.configuration.getRemoteConfigNumber('callExpirationTimeout'))

@@ -43,7 +43,7 @@ function openRoom(isPeerToPeer = false) {
   }
 }
 
-/** Waits until each of them sees all the others move. */
+/** Waits until each member receives moving video from all the others. */
 async function expectAllSeen(people: Person[]): Promise<void> {
   for (const { id, page } of people) {
     const others = people.map((person) => person.id).filter((other) => other !== id)
@@ -106,7 +106,7 @@ test('a bad token and a foreign room are refused', async () => {
   await page.context().close()
 })
 
-test('a flood reaches nobody, and who vanishes without a word is soon gone', async () => {
+test('a flood is not forwarded, and a member who vanishes without leaving is soon removed', async () => {
   const { room, join } = openRoom()
   const [ann, bob] = [await join('Ann'), await join('Bob')]
   const flooder = await TestMember.join(server.place(room, 'Carl'), room)
@@ -116,11 +116,11 @@ test('a flood reaches nobody, and who vanishes without a word is soon gone', asy
   expect(await bob.page.evaluate(() => member.heard.length)).toBeLessThan(200)
 
   const devTools = await bob.page.context().newCDPSession(bob.page)
-  devTools.send('Page.crash').catch(() => {}) // Nobody is left to answer.
+  devTools.send('Page.crash').catch(() => {}) // A crashed page never replies.
   await expect.poll(() => ann.page.evaluate(() => member.seen()), waiting).toEqual([])
 }, 120_000)
 
-test('the application brings the server along, again when that is killed, and leaves none behind', async () => {
+test('the application starts the server, restarts it when it is killed, and leaves none behind', async () => {
   const screen = await startVirtualDisplay()
   onTestFinished(() => screen.stop())
   const [cloudPort, conferencePort] = [await findFreePort(), await findFreePort()]

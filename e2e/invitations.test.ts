@@ -37,7 +37,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
     return dialog
   }
 
-  // The cloud refuses the mail of somebody who has signed out; afterwards it goes out once, however often Ann clicks.
+  // The cloud refuses a signed-out user's mail. Afterwards it is sent once, however often Ann clicks.
   let dialog = await open()
   const field = byId(dialog, EMAIL_INVITE_ORVELLE_EMAIL_LIST_INPUT_ID)
   const send = byId(dialog, EMAIL_INVITE_ORVELLE_SEND_EMAILS_BUTTON_ID)
@@ -92,7 +92,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   expect(joined).toMatchObject({ orvelle: { name: 'Kitchen', members: { length: 2 } } })
 }, 120_000)
 
-test('a team is invited at once, or not now', async () => {
+test('a team is invited at once, or the invitation is postponed', async () => {
   const { ann, cloud } = await start()
   const open = async () => {
     await ann.do(() => services.frontend.openInviteYourTeam())

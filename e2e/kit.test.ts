@@ -54,7 +54,7 @@ async function open(sheet?: string) {
   await page.getByRole('heading').first().waitFor()
 }
 
-test('every part stands whole on its sheet, in both themes and at both zooms', async () => {
+test('every component is fully visible on its sheet, in both themes and at both zooms', async () => {
   await page.addInitScript(watchDevices)
   await open()
   const height = await page.locator('main').evaluate((main) => main.scrollHeight)
@@ -114,7 +114,7 @@ test('hints around hints stay at their element when it is swapped, and keep a lo
   expect(overflow).toBeLessThan(0)
 })
 
-test('a hint opens for a pointer that rests, and stays inside the window', async () => {
+test('a tooltip opens on hover and stays inside the window', async () => {
   await page.setViewportSize({ width: 640, height: 600 })
   await open('Menus, hints and scrolling dark 1')
   const hint = page.getByText('Copy the link to this room').first()
@@ -141,7 +141,7 @@ test('a list without anything to focus is scrolled by the keyboard', async () =>
   await expect.poll(() => list.evaluate((list) => list.scrollTop + list.clientHeight === list.scrollHeight)).toBe(true)
 })
 
-/** Runs in the page: lists the open captures, and lets a test hold back the engine's grants. */
+/** Runs in the page: lists the open captures, and lets a test delay the results of getUserMedia. */
 function watchDevices() {
   const tracks: MediaStreamTrack[] = []
   const grants: Promise<MediaStream>[] = []
@@ -214,7 +214,7 @@ test.each([
     steps: [() => chooseMicrophone(2), () => chooseEffect('Blur'), togglePanels],
     inUse: [],
   },
-])('the device panels, $name, hold these devices: $inUse', async ({ steps, inUse }) => {
+])('the device panels, $name, keep these devices open: $inUse', async ({ steps, inUse }) => {
   await page.addInitScript(watchDevices)
   await open('Devices dark 1')
   await togglePanels()

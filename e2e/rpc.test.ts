@@ -72,7 +72,7 @@ test('the subscriptions of a window end with it', async () => {
   host.window.destroy()
 })
 
-test('a page can speak for itself only', async () => {
+test('a page cannot send requests in the name of another', async () => {
   const warnings = vi.spyOn(console, 'warn').mockReturnValue()
   const [forger, victim, host] = [await openWindow(), await openWindow(), await openWindow()]
   const heard = vi.fn()

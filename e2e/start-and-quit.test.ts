@@ -25,7 +25,7 @@ async function startApplication(args: string[] = [], folder?: string): Promise<A
   return Application.start({ ...screen, args, folder })
 }
 
-/** As a user quits: by the close control of the Main Menu. */
+/** Quits as a user does, with the Main Menu's close button. */
 async function quit(application: Application): Promise<void> {
   await (await application.page('settings')).getByRole('button', { name: 'Close' }).click()
 }
@@ -90,9 +90,9 @@ test('when the main process is killed, nothing of the browser is left a second l
   expect(application.processes()).toEqual([])
 })
 
-test('a second start hands its link to the first, also before that one is ready, and leaves', async () => {
+test('a second instance passes its link to the first, even before that one is ready, and exits', async () => {
   const first = await startApplication()
-  await first.logged('Creating native service') // It is the first by now, and far from ready.
+  await first.logged('Creating native service') // It holds the lock by now, but is far from ready.
   for (const link of ['orvelle://invite/host/room/early', 'orvelle://auth/secret-token']) {
     const second = await startApplication([link], first.folder)
     expect(await second.ended).toBe(0)
@@ -106,7 +106,7 @@ test('a second start hands its link to the first, also before that one is ready,
   expect(await first.log()).not.toContain('secret-token')
 })
 
-test('the remote-control process comes back each time that it dies', async () => {
+test('the remote-control process is restarted each time it dies', async () => {
   expectErrors('RENDERER_CRASHED')
   const application = await startApplication()
   await application.logged(isStarted)
@@ -127,12 +127,12 @@ test('without its background process the application still quits', async () => {
   expect(await application.ended).toBe(0)
 })
 
-test('a background process that hangs holds up one request to quit; a start after that is made up for', async () => {
+test('a hung background process blocks only the first quit request, and a start meanwhile relaunches', async () => {
   expectErrors('Main renderer is unresponsive')
   const application = await startApplication()
   await application.logged(isStarted)
   const background = await application.page('background-renderer')
-  background.evaluate('for (;;);').catch(() => {}) // It never answers.
+  background.evaluate('for (;;);').catch(() => {}) // It never resolves.
   await quit(application)
   const next = await startApplication([], application.folder)
   expect(await next.ended).toBe(0)
@@ -158,7 +158,7 @@ test.each(['remote-control-process', 'background-renderer', 'settings'])(
   },
 )
 
-test('a start fails with its background process', async () => {
+test('the start fails if the background process fails', async () => {
   expectErrors('RENDERER_CRASHED', 'failed to start')
   const application = await startApplication()
   await application.logged('New window created name="background-renderer"')
@@ -184,7 +184,7 @@ test('displays that come, go and change during use are followed', async () => {
   expect(await application.ended).toBe(0)
 })
 
-test('with settings that it cannot use the application ends once the user has read so', async () => {
+test('with invalid settings the application shows an error and exits once it is dismissed', async () => {
   expectErrors('failed to start', 'The local services have not been started')
   const hands = await Hands.on(await XDisplay.open(screen.display))
   const application = await Application.start({ ...screen, env: { ORVELLE_CLOUD_PORT: 'none' } })

@@ -37,7 +37,7 @@ test.each(Object.keys(windowKinds) as WindowKind[])('the window "%s" opens where
   BrowserWindow.fromId(bwId)!.destroy()
 })
 
-test('a window that can not be made says why and leaves nothing behind', async () => {
+test('a window that cannot be created rejects with the reason and leaves nothing behind', async () => {
   const before = BrowserWindow.getAllWindows().length
   missingPage = 'proc-inspector'
   await expect(creation.createWindow('inspector', { bounds })).rejects.toThrow()
@@ -96,7 +96,7 @@ test('a chat request for another room waits for the page that is loading', async
   creation.destroyChatWindow()
 })
 
-test('a crashed window is told from a closed one, and the others hear of both', async () => {
+test('a crashed window is distinguished from a closed one, and the others are notified of both', async () => {
   await inPage(
     background.webContentsId,
     `ipcRenderer.on('ipc-registry:port-removed', (_, id) => (globalThis.gone ??= []).push(id))`,

@@ -6,7 +6,7 @@ interface Figure {
   name: string
   value: number
   unit: string
-  /** The same measured on the simple thing. */
+  /** The same measurement for the baseline. */
   baseline: number
 }
 

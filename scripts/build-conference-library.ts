@@ -27,9 +27,9 @@ export async function buildConferenceLibrary(): Promise<void> {
     build: {
       outDir: path.dirname(result),
       target: 'chrome130',
-      minify: false, // The pages' own build does it.
+      minify: false, // The page build minifies it.
       lib: { entry: path.join(libraryFolder, 'index.js'), formats: ['es'], fileName: () => path.basename(result) },
-      // In the main process it stands on the emulated window only.
+      // In the main process, XMLSerializer exists only on the emulated window.
       rolldownOptions: { output: { banner: 'const { XMLSerializer } = window' } },
     },
   })

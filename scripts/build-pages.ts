@@ -6,15 +6,15 @@ import { isBuilt } from './is-built.ts'
 const root = path.resolve(import.meta.dirname, '..')
 export const pagesFolder = path.join(root, 'build/pages')
 
-/** Builds the pages of all windows, and the client library that the main process loads too, unless they are fresh. */
+/** Builds the pages of all windows and the client library, unless they are up to date. */
 export async function buildPages(): Promise<void> {
   await buildConferenceLibrary()
   const areFresh = () => isBuilt(pagesFolder, ['packages/**', 'vite.config.ts'])
   if (areFresh()) return
   console.log('Building the pages …')
-  const begin = new Date() // What changes from here on is newer than the build.
+  const begin = new Date() // A source that changes from now on must count as newer than the build.
   const { build } = await import('vite')
-  // A running instance, or a start beside this one, keeps the last pages until the new ones are whole.
+  // Build into a temporary folder, so that other instances keep the previous pages until the new ones are complete.
   await mkdir(path.dirname(pagesFolder), { recursive: true })
   const outDir = await mkdtemp(`${pagesFolder}-`)
   try {
@@ -24,7 +24,7 @@ export async function buildPages(): Promise<void> {
       build: { outDir, emptyOutDir: false },
     })
     await utimes(outDir, begin, begin)
-    if (areFresh()) return // A start beside this one was faster, and its windows are loading them.
+    if (areFresh()) return // A concurrent start finished first, and its windows are loading the pages.
     await rm(pagesFolder, { recursive: true, force: true })
     await rename(outDir, pagesFolder)
   } finally {

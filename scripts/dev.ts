@@ -1,4 +1,4 @@
-// Starts the application with pages that follow every change of their sources.
+// Starts the application with hot reloading of the pages.
 import path from 'node:path'
 import { servePages } from '@orvelle/shell/pages.ts'
 import { createServer } from 'vite'
@@ -10,7 +10,7 @@ await buildConferenceLibrary()
 const { middlewares } = await createServer({
   configFile: path.join(import.meta.dirname, '../vite.config.ts'),
   appType: 'mpa',
-  // Reload notices travel over a port of their own, since the pages' server is the shell's.
+  // Hot reloading uses its own port, because the pages' server belongs to the shell.
   server: { middlewareMode: true, hmr: { protocol: 'ws', host: '127.0.0.1', port: 21079 } },
 })
 servePages(middlewares)

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { findChromium } from '../platform/shell/engine/find-chromium.mjs'
 
-/** Installs the npm packages when those in place aren't the ones that the lock file names. */
+/** Installs the npm packages if the installed ones differ from the lock file. */
 export function installPackages(root) {
   const wanted = readPackages(path.join(root, 'package-lock.json'))
   const present = readPackages(path.join(root, 'node_modules/.package-lock.json'))
@@ -17,7 +17,7 @@ export function installPackages(root) {
   const npm = (...words) =>
     execFileSync('npm', [...words, '--loglevel=error', '--no-update-notifier'], { cwd: root, stdio: 'inherit' })
   npm('ci', '--ignore-scripts', '--no-audit', '--no-fund')
-  npm('rebuild', 'node') // The one package whose script is needed: it fetches the program.
+  npm('rebuild', 'node') // The only package whose install script is needed: it fetches the binary.
 }
 
 function readPackages(file) {

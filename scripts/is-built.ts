@@ -3,7 +3,7 @@ import path from 'node:path'
 
 const root = path.resolve(import.meta.dirname, '..')
 
-/** Whether the result exists and is newer than everything it is made from; tests don't count. */
+/** Whether the result exists and is newer than all its sources; tests don't count. */
 export function isBuilt(result: string, sources: string[]): boolean {
   if (!existsSync(result)) return false
   const built = statSync(result).mtimeMs

@@ -3,11 +3,11 @@ import path from 'node:path'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { app } from '@orvelle/shell/electron.ts'
 
-/** Starts the services that this machine needs for itself, or joins those that another instance has started. */
+/** Starts the local services, or joins those that another instance has started. */
 export function startLocalServices(settings: InstallationSettings): void {
   const { cloudPort, conferencePort, conferenceUrl, localServicesFolder } = settings
   if (settings.serverUrl) return void checkTeamServer(settings.serverUrl)
-  if (cloudPort === 0) return // A project of the team's own also names the conference server.
+  if (cloudPort === 0) return // A team's own cloud project also provides the conference server.
   const folder = localServicesFolder || path.join(app.getPath('appData'), app.getName(), 'services')
   const conference = conferenceUrl || `http://127.0.0.1:${conferencePort}`
   startService('cloud', `--folder=${folder}`, `--port=${cloudPort}`, `--conference=${conference}`)
@@ -29,14 +29,14 @@ async function checkTeamServer(serverUrl: string): Promise<void> {
 
 function startService(name: string, ...options: string[]): void {
   const program = path.join(import.meta.dirname, '../services', name, 'start.ts')
-  // It ends by itself some time after its standard input has closed with this process.
+  // The service exits on its own some time after this process has exited and closed its stdin.
   const service = spawn(process.execPath, [program, ...options], {
     stdio: ['pipe', 'inherit', 'pipe'],
-    detached: true, // An interrupt at the terminal is for the application, whose pages still write while it ends.
+    detached: true, // Ctrl+C must reach only the application, whose pages still write during the quit.
   })
   service.stderr.on('data', (text) => console.error(`[${name}] ${String(text).trimEnd()}`))
   service.once('error', (error) => console.error(`The local service ${name} can't be started:`, error))
-  // One that can't run says why at once and stays away; one that is killed or crashes later is missed.
+  // Restart a service that is killed or crashes later, but not one that fails at its start.
   const startedAt = Date.now()
   service.once('exit', (code, signal) => {
     if (signal || (code !== 0 && Date.now() - startedAt > 60_000)) startService(name, ...options)

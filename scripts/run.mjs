@@ -29,7 +29,7 @@ const env = {
 process.execve?.(node, [node, ...args], env)
 
 const child = spawn(node, args, { stdio: 'inherit', env })
-// A signal to the command is the child's to act on: it ends in its own order.
+// Forward signals, so that the child can shut down in its own order.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
 const [code, signal] = await once(child, 'exit')
 process.exit(signal ? 1 : code)

@@ -16,6 +16,6 @@ await import('../desktop-app/src/main.ts')
 try {
   startLocalServices(installation().settings)
 } catch (error) {
-  // With settings that can't be used: the application itself is about to tell the user.
+  // The settings are invalid; the application is about to tell the user.
   console.error('The local services have not been started', error)
 }

@@ -25,7 +25,7 @@ function tests(title: string, ...words: string[]): void {
   const fine = run(title, 'vitest', 'run', ...words, '--reporter=default', '--reporter=json', `--outputFile=${report}`)
   const counts = readReport(report)
   passed += counts.passed
-  // A file that can't be loaded, or a runner that ends early, fails without a failed test.
+  // A file that fails to load, or a runner that exits early, counts as one failure.
   failed += counts.failed || (fine ? 0 : 1)
 }
 

@@ -1,6 +1,6 @@
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 
-/** Sees to it that there is a display: the machine's own, or a virtual one for as long as this process runs. */
+/** Ensures that there is a display: the machine's own, or a virtual one for as long as this process runs. */
 export async function useDisplay(): Promise<void> {
   if (process.env.DISPLAY) return
   const { display, stop } = await startVirtualDisplay()
@@ -9,6 +9,6 @@ export async function useDisplay(): Promise<void> {
   DISPLAY=${display} npm run picture screen.png`)
   process.once('exit', () => {
     void stop()
-    delete process.env.DISPLAY // A relaunched application makes its own.
+    delete process.env.DISPLAY // A relaunched application starts its own.
   })
 }

@@ -13,13 +13,13 @@ const lookUpIntervalMs = 500
 
 const hasMainMenu = () => getWebContentsRegistry().get('settings') !== undefined
 
-/** Hands links to the Main Menu: those of this start, of later starts and of the system. */
+/** Forwards links to the Main Menu: those on this or a second instance's command line, and those from the system. */
 export function handleDeepLinks(): void {
   const ownLink = findLink(process.argv)
   if (ownLink) routeDeepLink(ownLink)
 
   app.on('second-instance', (event, argv) => {
-    // Whoever starts the application while it ends wants it to run again.
+    // A start during the quit means that the user wants the application to run again.
     if (isQuitting()) return app.relaunch({ args: argv.slice(1) })
     const link = findLink(argv)
     if (link) {
@@ -39,7 +39,7 @@ export function handleDeepLinks(): void {
   app.on('open-url', (event, url) => routeDeepLink(url, event))
 }
 
-/** Delivers a link once the Main Menu is there, however long that takes. */
+/** Delivers a link once the Main Menu exists, without a time limit. */
 function routeDeepLink(url: string, event?: { preventDefault(): void }): void {
   logger.info('Handling custom url', { url: withoutToken(url) })
   event?.preventDefault()

@@ -9,7 +9,7 @@ import { readEngineLogConfig } from './services/engine-log-config.ts'
 
 const logger = rootLogger.namespace('chromium-logging')
 
-/** Lets the page engine write a log of its own, which joins ours, unless the configuration switches it off. */
+/** Enables Chromium's own log and merges it into ours, unless the configuration turns it off. */
 export async function startEngineLog(): Promise<void> {
   const config = readEngineLogConfig()
   if (!config.enabled) return

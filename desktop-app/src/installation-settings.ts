@@ -2,7 +2,7 @@ import path from 'node:path'
 import { readInstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { readJsonFile } from './read-json-file.ts'
 
-/** Reads `settings.json` and the environment; throws an error that names whatever is wrong in them. */
+/** Reads `settings.json` and the environment. Throws an error that lists the invalid entries. */
 export function loadInstallationSettings(userDataFolder: string) {
   const file = path.join(userDataFolder, 'settings.json')
   return readInstallationSettings(readJsonFile(file) ?? {}, process.env)

@@ -3,5 +3,5 @@ import { app } from '@orvelle/shell/electron.ts'
 let hasBegun = false
 app.once('before-quit', () => (hasBegun = true))
 
-/** Whether windows and processes go because the application ends: that is no failure. */
+/** Whether the application is quitting, in which case closing windows and exiting processes are not failures. */
 export const isQuitting = () => hasBegun

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { ownSignInKey } from './own-sign-in-key.ts'
 
-test('the key is made once, for the user alone, and anew when its file is damaged', () => {
+test('the key is created once, readable only by the user, and again if its file is damaged', () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'orvelle-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const file = path.join(folder, 'sign-in.key')

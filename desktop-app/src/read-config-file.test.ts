@@ -26,9 +26,9 @@ test('a field that is null or of the wrong type loses only itself', () => {
 test.each([
   ['not json', "config.json can't be read"],
   ['null', 'config.json must hold a JSON object'],
-])('%s is refused with its fault', (text, fault) => expect(() => read(text)).toThrow(fault))
+])('%s is rejected with the reason', (text, fault) => expect(() => read(text)).toThrow(fault))
 
-test('faulty installation settings are named', () => {
+test('invalid installation settings are named in the error', () => {
   using folder = mkdtempDisposableSync(path.join(tmpdir(), 'settings-'))
   expect(loadInstallationSettings(folder.path).websiteUrl).toMatch(/^https:/)
   writeFileSync(path.join(folder.path, 'settings.json'), '{"cloudPort":"1","colour":1}')

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 
-/** What the file holds; nothing when there is no such file. */
+/** Returns the parsed file, or undefined if it doesn't exist. */
 export function readJsonFile(file: string): unknown {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))

@@ -7,7 +7,7 @@ import { isQuitting } from './is-quitting.ts'
 
 const logger = rootLogger.namespace('starter')
 
-/** Tells the user that the application can't run, and ends it once they have read it. */
+/** Tells the user that the application can't run, and exits once they have dismissed the message. */
 export async function endAfterStartFailure(error: unknown): Promise<void> {
   if (isQuitting()) return
   logger.error('Orvelle failed to start', { [errorTrackingKey]: error })

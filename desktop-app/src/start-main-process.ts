@@ -24,7 +24,7 @@ import type { WindowHandle } from './windows/window-handle.ts'
 
 const logger = rootLogger.namespace('starter')
 
-/** Brings the application up, in the one order in which its parts can rely on each other. */
+/** Starts the application. The order matters, because each part relies on the earlier ones. */
 export async function startMainProcess(): Promise<void> {
   applyUserDataFolder()
   const { authEncryptionKey, ...settings } = loadInstallationSettings(app.getPath('userData'))
@@ -40,7 +40,7 @@ export async function startMainProcess(): Promise<void> {
   app.commandLine.appendSwitch('force-device-scale-factor', '1')
   // A teammate's voice must not wait for a click.
   app.commandLine.appendSwitch('autoplay-policy', 'no-user-gesture-required')
-  // The background of a camera can be blurred without a graphics card, too.
+  // Background blur must also work without a GPU.
   app.commandLine.appendSwitch('enable-unsafe-swiftshader')
   app.setAppLogsPath()
   logger.info('Starting orvelle', { version: ORVELLE_VERSION, packaged: app.isPackaged, usingArmTranslation: false })
@@ -51,12 +51,12 @@ export async function startMainProcess(): Promise<void> {
     app.quit()
     return
   }
-  // It ends when it is asked to, not with its last window: a failed start has none and still something to say.
+  // Don't quit with the last window: a failed start has no window but must still show its error.
   app.on('window-all-closed', () => {})
   handleDeepLinks()
   await startEngineLog()
 
-  // The engine needs a while to start, and the services as long to load. They tell if it fails.
+  // Start Chromium while the services load. They await it too and report a failure.
   app.whenReady().catch(() => {})
   const { startServices } = await import('./start-services.ts')
   const { captureConference, netLogger, windowCreationService } = await startServices()
@@ -91,7 +91,7 @@ function applyUserDataFolder(): void {
   app.setPath('userData', folder)
 }
 
-/** The background process ends the session and then the application. Only the first request to quit waits for that. */
+/** Defers the first quit request to the background process, which ends the session and then the application. */
 function leaveQuitTo(background: WindowHandle, netLogger: NetLogger): void {
   app.once('before-quit', (event) => {
     if (!background.isAlive) return
@@ -100,7 +100,7 @@ function leaveQuitTo(background: WindowHandle, netLogger: NetLogger): void {
   })
 }
 
-/** The system forgets this of a window that loses the focus. */
+/** The system resets this flag when a window loses the focus. */
 function keepUnmaximizable(): void {
   for (const window of BrowserWindow.getAllWindows()) {
     if (!window.isMaximizable()) window.setMaximizable(false)

@@ -39,10 +39,10 @@ import { BrowserWindowOrvelle } from './windows/browser-window-orvelle.ts'
 import { ReflexiveWindowHandlers } from './windows/reflexive-window-handlers.ts'
 import { WindowCreationService } from './windows/window-creation-service.ts'
 
-/** A window's zoom can only be told once the display shows its new scale everywhere. */
+/** A window's zoom can only be determined once the display's new scale has taken effect everywhere. */
 const displayScaleSettleMs = 100
 
-/** Starts what the pages ask of the main process, each service after those that it uses. */
+/** Starts the main process's services, each after those that it uses. */
 export async function startServices() {
   recordEventLoopDelay(TimingsCaptureService.initialize())
   const captureConference = new CaptureConference()

@@ -12,7 +12,7 @@ import { chromium, type Page } from 'playwright-core'
 const rounds = 6
 const program = path.resolve(import.meta.dirname, '../../scripts/start.ts')
 
-/** The command until the Main Menu has been painted, against the bare shell with one window. */
+/** Measures the time from the command to the Main Menu's first paint, against the bare shell with one window. */
 export async function benchApplicationStart(): Promise<Figure[]> {
   const folder = await mkdtemp(path.join(tmpdir(), 'bench-application-'))
   const watch = await PaintWatch.open()
@@ -20,7 +20,7 @@ export async function benchApplicationStart(): Promise<Figure[]> {
   for (let round = 0; round < rounds; round++) {
     const time = await timeApplicationStart(path.join(folder, 'application'))
     const shellTime = await timeShellStart(watch, path.join(folder, 'shell'))
-    // The first ones make their folders.
+    // The first round creates the data folders and doesn't count.
     if (round > 0) {
       times.push(time)
       shellTimes.push(shellTime)
@@ -52,7 +52,7 @@ async function timeApplicationStart(folder: string): Promise<number> {
   )
   const ended = once(application, 'exit')
   const origin = `http://127.0.0.1:${await until(() => portOf(portFile))}`
-  // Who looks at a page slows it, so this only asks whether it is there.
+  // Attaching to a page slows it down, so this only polls for its existence.
   await until(async () => (await (await fetch(`${origin}/json/list`)).text()).includes('/proc-settings/'))
   const browser = await chromium.connectOverCDP(origin)
   const pages = browser.contexts().flatMap((context) => context.pages())
@@ -73,7 +73,7 @@ async function until<Value>(read: () => Promise<Value | undefined>): Promise<Val
 
 const portOf = async (file: string) => (await readFile(file, 'utf8').catch(() => '')).split('\n')[0]
 
-/** When the page was first painted, by the clock. */
+/** Returns the wall-clock time of the page's first paint. */
 const paintOf = (page: Page) =>
   page.evaluate(() => {
     const paint = performance.getEntriesByName('first-contentful-paint')[0]

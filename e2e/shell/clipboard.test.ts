@@ -4,7 +4,7 @@ import { startShell } from '../fixtures/shell/start-shell.ts'
 
 const { hands } = await startShell()
 
-test('texts are cut and pasted between the pages and the main process', async () => {
+test('text is cut and pasted between the pages and the main process', async () => {
   const window = new BrowserWindow({ x: 0, y: 0, width: 600, height: 400, frame: false })
   await window.loadURL('http://orvelle.localhost/field.html')
   const text = () => window.webContents.executeJavaScript('document.querySelector("textarea").value')

@@ -10,7 +10,7 @@ async function openWindow(colour: string, title: string): Promise<BrowserWindow>
   return window
 }
 
-test('displays and windows have pictures in the size asked for, covered windows too', async () => {
+test('displays and windows have thumbnails of the requested size, covered windows too', async () => {
   const [red, blue] = [await openWindow('red', 'Red'), await openWindow('blue', 'Blue')]
   const middleOf = async (type: 'screen' | 'window', id?: string) => {
     const sources = await desktopCapturer.getSources({ types: [type], thumbnailSize: { width: 200, height: 200 } })

@@ -9,7 +9,7 @@ import { startShell } from '../fixtures/shell/start-shell.ts'
 
 const { hands } = await startShell()
 
-/** Shows a box, presses keys in it and gives the answer. */
+/** Shows a dialog, presses keys in it and returns its result. */
 async function answer<Answer>(show: () => Promise<Answer>, ...keys: string[]): Promise<Answer> {
   let answered: Promise<Answer> | undefined
   await hands.opening(() => (answered = show()))
@@ -20,7 +20,7 @@ async function answer<Answer>(show: () => Promise<Answer>, ...keys: string[]): P
   return answered!
 }
 
-test('a message box answers the chosen button, and the cancelling one when it is closed', async () => {
+test('a message box returns the chosen button, or the cancel button when it is closed', async () => {
   const options = { message: 'Leave the room?', buttons: ['Leave', 'Stay', 'Cancel'], checkboxLabel: "Don't ask again" }
   const ask = () => dialog.showMessageBox(options)
 
@@ -33,20 +33,20 @@ test('a message box answers the chosen button, and the cancelling one when it is
   expect(await answer(askOtherwise, 'Escape')).toEqual({ response: 1, checkboxChecked: false })
 })
 
-test('several boxes stand side by side, also after a long rest', async () => {
-  await sleep(20_000) // By then the engine has put to sleep what makes their windows, if it may.
+test('several boxes can be open at once, also after a long idle time', async () => {
+  await sleep(20_000) // Long enough for Chromium to suspend an idle background page.
   const ask = (message: string) => dialog.showMessageBox({ message, buttons: ['Yes', 'No'] })
   let first: Promise<{ response: number }> | undefined
   await hands.opening(() => (first = ask('First')))
 
   expect((await answer(() => ask('Second'), 'Right', 'Enter')).response).toBe(1)
 
-  await sleep(300) // The keyboard goes back to the first.
+  await sleep(300) // The focus returns to the first box.
   await hands.press('Enter')
   expect((await first)?.response).toBe(0)
 })
 
-test('an error box counts as answered once it has been dismissed', async () => {
+test('an error box resolves once it has been dismissed', async () => {
   let isDismissed = false
   await hands.opening(() => void dialog.showErrorBox('Error', 'It broke').then(() => (isDismissed = true)))
   expect(isDismissed).toBe(false)
@@ -56,7 +56,7 @@ test('an error box counts as answered once it has been dismissed', async () => {
   await expect.poll(() => isDismissed).toBe(true)
 })
 
-test('the file chooser opens folders, keeps to the kinds asked for and answers several paths', async () => {
+test('the file chooser opens folders, applies its filters and returns several paths', async () => {
   const folder = await mkdtemp(path.join(tmpdir(), 'chooser-'))
   onTestFinished(() => rm(folder, { recursive: true }))
   await mkdir(path.join(folder, 'pictures'))

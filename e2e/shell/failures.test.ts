@@ -39,14 +39,14 @@ test.each([
   [{ ORVELLE_CHROMIUM: '/bin/cat' }, 'ended at its start with code 1. Its last messages were:\n/bin/cat: '],
   [{ DISPLAY: ':9999' }, "The display :9999 can't be reached"],
   [{ DISPLAY: '' }, 'There is no display: the environment variable DISPLAY is not set'],
-])('with %o the application ends and says why', async (env, message) => {
+])('with %o the application exits and says why', async (env, message) => {
   const { code, output } = await start(env).ended
   expect(output).toContain(message)
   expect(code).toBe(1)
   expect(leftOver()).toBe('')
 })
 
-test('a folder belongs to one instance; that one ends with its engine, and nothing is left', async () => {
+test('a folder belongs to one instance, which exits with its Chromium and leaves nothing behind', async () => {
   const first = start()
   const engine = await first.engine()
   const second = await start().ended

@@ -5,13 +5,13 @@ import { startShell } from '../fixtures/shell/start-shell.ts'
 
 const { hands } = await startShell()
 const place = { x: 200, y: 100 }
-/** The middle of a line of the menu at that place. */
+/** The centre of a menu row, for a menu opened at `place`. */
 const line = (number: number) => [place.x + 50, place.y + 5 + 28 * number + 14] as const
 
 const window = new BrowserWindow({ x: 0, y: 0, width: 600, height: 400, frame: false })
 await window.loadURL('http://orvelle.localhost/field.html')
 
-/** Opens a menu, works it, and answers what was chosen. */
+/** Opens a menu, operates it, and returns the chosen items. */
 async function choose(work: () => Promise<void>): Promise<string[]> {
   const chosen: string[] = []
   const item = (label: string, options: MenuItemConstructorOptions = {}): MenuItemConstructorOptions => ({
@@ -32,7 +32,7 @@ async function choose(work: () => Promise<void>): Promise<string[]> {
   return chosen
 }
 
-test('a menu is worked by keys or by mouse, closes without a choice, and gives the keyboard back', async () => {
+test('a menu works by keyboard or mouse, closes without a choice, and returns the focus', async () => {
   await hands.click(50, 30)
   expect(await choose(() => hands.press('Down', 'Right', 'Down', 'Enter'))).toEqual(['Daily'])
   expect(await choose(() => hands.press('r', 'Enter', 'd', 'a', 'i', 'l', 'y', ' ', 't', 'Enter'))).toEqual([
@@ -52,7 +52,7 @@ test('a menu is worked by keys or by mouse, closes without a choice, and gives t
   await expect.poll(() => window.webContents.executeJavaScript('document.querySelector("textarea").value')).toBe('k')
 })
 
-test('an accelerator works in every window, unless the page takes the key or the menu gives it up', async () => {
+test('an accelerator works in every window, unless the page handles the key or the menu drops it', async () => {
   const click = vi.fn()
   const template = [{ label: 'Mute', accelerator: 'CommandOrControl+Shift+M', click }]
   Menu.setApplicationMenu(Menu.buildFromTemplate(template))

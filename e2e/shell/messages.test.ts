@@ -22,10 +22,10 @@ const kinds = [
   ['transparent', transparent],
 ] as const
 
-test('values arrive as they were sent, in order, and what can not travel fails at the sender', async () => {
+test('values arrive unchanged and in order, and an unserializable one throws at the sender', async () => {
   const value = {
     map: new Map<unknown, unknown>([[1, { deep: [null, undefined] }]]),
-    bytes: Buffer.from([0, 255]), // As the main process has byte arrays.
+    bytes: Buffer.from([0, 255]), // The main process uses Buffers for bytes.
     date: new Date(5),
     absent: undefined,
     none: null,
@@ -48,7 +48,7 @@ test('values arrive as they were sent, in order, and what can not travel fails a
   expect(() => plain.contents.send('back', () => 1)).toThrow("A function can't be sent to another process")
 })
 
-test('requests get their answer or the reason of their failure', async () => {
+test('requests resolve with their result or reject with the reason', async () => {
   ipcMain.handle('half', (event, value: number) => {
     if (value % 2) throw new RangeError(`${value} is odd`)
     return [value / 2, event.sender.id]
@@ -58,7 +58,7 @@ test('requests get their answer or the reason of their failure', async () => {
   await expect(plain.run(`ipcRenderer.invoke('nobody')`)).rejects.toThrow("No handler registered for 'nobody'")
 })
 
-test.each(kinds)('a listener that throws leaves a %s window its answers', async (_, { run, contents }) => {
+test.each(kinds)('a %s window still gets its replies after a listener throws', async (_, { run, contents }) => {
   const faults: unknown[] = []
   const earlier = process.listeners('uncaughtException')
   process.removeAllListeners('uncaughtException').on('uncaughtException', (fault) => faults.push(fault))
@@ -75,7 +75,7 @@ test.each(kinds)('a listener that throws leaves a %s window its answers', async 
   for (const listener of earlier) process.on('uncaughtException', listener)
 })
 
-test('two pages talk over ports that the main process gave them, until one ends', async () => {
+test('two pages talk over ports from the main process, until one closes', async () => {
   const { port1, port2 } = new MessageChannelMain()
   for (const { run } of [plain, transparent]) {
     await run(`ipcRenderer.once('port', ({ ports: [port] }) => {
@@ -123,7 +123,7 @@ test("no message is lost or repeated when Chromium's network service dies", asyn
   expect(await plain.run(`ipcRenderer.sendSync('at-once')`)).toBe('answered')
 })
 
-test('a page that crashes tells why, and works again once it is loaded anew', async () => {
+test('a page that crashes reports why, and works again after a reload', async () => {
   const gone = once(plain.contents, 'render-process-gone')
   plain.contents.forcefullyCrashRenderer()
   expect(await gone).toMatchObject([{}, { reason: 'killed', exitCode: 9 }])

@@ -6,7 +6,7 @@ import { startShell } from '../fixtures/shell/start-shell.ts'
 
 await startShell()
 
-test('the net log names the requests of all pages, old and new, but no tokens', async () => {
+test('the net log lists the requests of all pages, old and new, but no tokens', async () => {
   const file = path.join(app.getPath('userData'), 'netlog.json')
   const address = (name: string) => `http://orvelle.localhost/field.html?page=${name}&token=secret`
   const old = new BrowserWindow()

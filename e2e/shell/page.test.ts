@@ -51,21 +51,21 @@ test.each(kinds)('the page of a %s window closes it cleanly', async (_, options)
   await expect.poll(() => told).toEqual(['close', 'closed'])
 })
 
-test('a hidden page works at full speed and has the camera without a question', async () => {
+test('a hidden page runs at full speed and gets the camera without a prompt', async () => {
   const { window, run } = await open({ show: false })
   const turns = await run(`new Promise((resolve) => {
     let turns = 0
     setInterval(() => turns++, 10)
     setTimeout(() => resolve(turns), 2000)
   })`)
-  expect(turns).toBeGreaterThan(50) // A hidden page of a browser gets two.
+  expect(turns).toBeGreaterThan(50) // A throttled page would get two.
   const permission = (name: string) =>
     run(`navigator.permissions.query({ name: '${name}' }).then(({ state }) => state)`)
   expect([await permission('camera'), await permission('microphone')]).toEqual(['granted', 'granted'])
   window.destroy()
 })
 
-test('the application can use a page as its user does', async () => {
+test('the application can send input to a page as its user does', async () => {
   const { window, run } = await open({ frame: false })
   await expect.poll(() => run('document.hasFocus()')).toBe(true)
   await run(`document.querySelector('textarea').focus()`)

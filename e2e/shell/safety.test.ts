@@ -19,10 +19,10 @@ const admit = vi.spyOn(runtime().server, 'admit')
 const window = new BrowserWindow({ show: false })
 await window.loadFile('plain.html')
 const [secret] = admit.mock.calls[0]!
-/** As the engine was told; any program of this machine can find it. */
+/** Read from Chromium's command line, where any local program can find it. */
 const port = Number(/127\.0\.0\.1:(\d+)/.exec(runtime().engine.process.spawnargs.join(' '))![1])
 
-/** What a program without a window's secret gets. */
+/** Returns the HTTP status that a program without a window's secret gets. */
 async function statusOf(path: string, headers: OutgoingHttpHeaders): Promise<number> {
   const asked = request({ port, host: '127.0.0.1', path, headers, method: path === answerNow ? 'POST' : 'GET' }).end()
   const [response] = await Promise.race([once(asked, 'response'), once(asked, 'upgrade')])

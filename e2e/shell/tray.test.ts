@@ -11,7 +11,7 @@ const { x, hands } = await startShell()
 const yellow = path.join(app.getPath('userData'), 'yellow.png')
 await writeFile(yellow, new NativeImage({ width: 1, height: 1, pixels: Uint8Array.of(255, 200, 0, 255) }).toPNG())
 
-/** Blue, green and red at a place of the screen, as hexadecimal digits. */
+/** Returns blue, green and red at a point of the screen, as hexadecimal digits. */
 async function colourAt(...place: [x: number, y: number]): Promise<string> {
   const { data } = await ask<{ data: Buffer }>((answer) =>
     x.client.GetImage(2, x.root, ...place, 1, 1, 0xffffff, answer),
@@ -19,14 +19,14 @@ async function colourAt(...place: [x: number, y: number]): Promise<string> {
   return data.toString('hex', 0, 3)
 }
 
-test('an icon waits for a tray, hears clicks, has a menu, and moves to a panel that was started anew', async () => {
+test('an icon waits for a tray, emits clicks, has a menu, and moves to a restarted panel', async () => {
   const tray = new Tray(yellow)
   expect(tray.isWaiting()).toBe(true)
 
   const firstPanel = await XDisplay.open(process.env.DISPLAY!)
   await startPanel(firstPanel, 100, 100)
   await vi.waitFor(async () => expect(await colourAt(120, 115)).toBe('00c8ff'))
-  expect(await colourAt(102, 115)).toBe('ff0000') // The panel shows beside the picture.
+  expect(await colourAt(102, 115)).toBe('ff0000') // The panel shows beside the icon.
 
   const onClick = vi.fn()
   tray.on('click', onClick)

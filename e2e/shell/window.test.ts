@@ -24,10 +24,10 @@ async function colourAt(left: number, top: number): Promise<string> {
   return data.readUIntLE(0, 3).toString(16).padStart(6, '0')
 }
 
-/** Only then does a hand on the window reach it. */
+/** Input reaches the window only once it is on the screen. */
 const shown = () => expect.poll(() => colourAt(500, 300)).toBe('ffcc00')
 
-test('a window is where it was asked for, within its limits, and tells its steps and their end', async () => {
+test('a window opens where requested, keeps within its limits, and emits events during and after a change', async () => {
   const window = await open({ minWidth: 200, minHeight: 100, maxWidth: 900 })
   await expect.poll(() => window.isFocused()).toBe(true)
   await expect.poll(() => colourAt(799, 499)).toBe('ffcc00')
@@ -60,7 +60,7 @@ test('a window is where it was asked for, within its limits, and tells its steps
   window.destroy()
 })
 
-test('the user moves and resizes a window without a frame, and closes it unless someone refuses', async () => {
+test('the user moves and resizes a frameless window, and closes it unless a listener prevents that', async () => {
   const window = await open({ titleBarStyle: 'hidden', titleBarOverlay: { color: '#303030' } }, 'untitled.html')
   expect(window.getTitle()).toBe('Orvelle')
   await expect.poll(() => window.isFocused()).toBe(true)
@@ -84,7 +84,7 @@ test('the user moves and resizes a window without a frame, and closes it unless 
   await closed
 })
 
-test('a transparent window shows and gives the pointer what lies below it', async () => {
+test('a transparent window shows what is below it and lets the pointer through', async () => {
   const below = await open()
   const above = new BrowserWindow({ ...bounds, frame: false, transparent: true, alwaysOnTop: true, focusable: false })
   above.setIgnoreMouseEvents(true)
@@ -154,7 +154,7 @@ test('the place of the pointer is known also when it was set rather than moved',
   expect(await screen.readCursorScreenPoint()).toEqual({ x: 123, y: 45 })
 })
 
-test('the ratio of a window holds while the user resizes it, but for the exempt part', async () => {
+test('a window keeps its aspect ratio while the user resizes it, except for the exempt part', async () => {
   const window = await open({ height: 200 })
   window.setAspectRatio(2, { width: 100, height: 0 })
   await expect.poll(() => window.isFocused()).toBe(true)
@@ -176,7 +176,7 @@ test('a window that gives up the focus passes it on', async () => {
   for (const window of [above, below]) window.destroy()
 })
 
-test("the engine's own keys do nothing, and editing keys work", async () => {
+test("Chromium's own shortcuts do nothing, and editing keys work", async () => {
   const window = await open({}, 'field.html')
   await expect.poll(() => window.webContents.isFocused()).toBe(true)
   await window.webContents.executeJavaScript(`document.querySelector('input, textarea').focus(); stays = true`)

@@ -11,8 +11,8 @@ import type { JitsiBackend } from './jitsi-backend.ts'
 const menuSettleMs = 3000
 
 /**
- * The capture conference is served from the start, but loaded only after it or at the first need: its emulated browser
- * window and the WebRTC module would hold up the application.
+ * The capture conference is served from the start but loaded later, or on first use, because loading its emulated DOM
+ * and the WebRTC module would delay the start.
  */
 export class CaptureConference {
   #loading?: Promise<JitsiBackend>
@@ -25,12 +25,12 @@ export class CaptureConference {
     }
     const names = Object.keys(jitsiBackend.properties)
     const onceLoaded = Object.fromEntries(names.map((name) => [name, (...args: unknown[]) => call(name, args)]))
-    // A quit asks this, and must not wait for what was never used.
+    // A quit calls this, and must not trigger the load.
     const inConference = async () => (await this.#backend?.inConference()) ?? false
     registerProxy(jitsiBackend, { ...onceLoaded, inConference } as unknown as Hosted<Contract>)
   }
 
-  /** Saves the first session the wait, once the Main Menu has got what it asks for when it opens. */
+  /** Preloads the backend for the first session, after the Main Menu's initial requests have been served. */
   async prepare(): Promise<void> {
     await sleep(menuSettleMs)
     try {
@@ -40,7 +40,7 @@ export class CaptureConference {
     }
   }
 
-  /** The video in a pair window. */
+  /** Returns the video renderer of a pair window. */
   getRendererForBrowserWid(windowId: number) {
     return this.#backend?.getRendererForBrowserWid(windowId)
   }
@@ -51,7 +51,7 @@ export class CaptureConference {
   }
 }
 
-/** The client library looks for its browser window as soon as it is loaded, so this comes first. */
+/** Creates the emulated DOM first, because the client library reads `window` when it is imported. */
 async function load(): Promise<JitsiBackend> {
   const { EmulatedDom } = await import('./emulated-dom.ts')
   const dom = new EmulatedDom()

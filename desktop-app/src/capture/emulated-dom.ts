@@ -6,12 +6,12 @@ import { ProxiedWebSocket } from './proxied-websocket.ts'
 
 const logger = rootLogger.namespace('dom-emulation')
 
-/** The same on every system: the client library adapts itself to the engine that it names. */
+/** The same on every system, because the client library adapts to the browser that the user agent names. */
 const userAgent =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) ' +
   'Orvelle/8.2.0 Chrome/130.0.6723.40 Electron/30.3.1 Safari/537.36'
 
-/** The one browser window of the main process. The client library was written for pages and finds here what it needs. */
+/** The main process's emulated `window`, with the globals that the client library expects of a page. */
 export class EmulatedDom {
   readonly #dom = new JSDOM('', { contentType: 'text/html', includeNodeLocations: true })
 
@@ -39,7 +39,7 @@ export class EmulatedDom {
     Object.assign(window, shared, { JitsiMeetNW: { obtainDesktopStream } })
   }
 
-  /** From now on the page comes from a conference server. */
+  /** Makes the emulated page look as if the conference server had served it. */
   moveTo(serverUrl: string): void {
     logger.info('Setting server URL', { serverUrl })
     Object.assign(this.#dom.window.document, { referrer: serverUrl })

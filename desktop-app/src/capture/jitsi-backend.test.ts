@@ -21,7 +21,7 @@ vi.mock('@orvelle/lib-ipc/contracts/firebase-config.ts', () => ({
 
 const reported = vi.hoisted(() => [] as unknown[])
 
-/** Both conferences share what is behind this; it has tests of its own. */
+/** The base class is shared by both conferences and has its own tests. */
 vi.mock('@orvelle/lib-conference/backend/chat-backend-base.ts', () => ({
   ChatBackendBase: class {
     logger = { info() {}, warn: (text: string) => reported.push(text), error: (text: string) => reported.push(text) }
@@ -46,12 +46,12 @@ vi.mock('@orvelle/lib-conference/backend/chat-backend-base.ts', () => ({
 const backend = new JitsiBackend({} as BackendHost, { moveTo() {} } as unknown as EmulatedDom)
 const reports = () => reported.splice(0)
 
-test('the session learns who we are here even without a desktop track', async () => {
+test('the session gets our endpoint id even without a desktop track', async () => {
   await backend.open('kitchen', {} as never, { videoServerURL: 'https://calls.example' } as never)
   expect(reports()).toEqual(['me'])
 })
 
-test('the desktop is silent, and the video of a recorder is none of a member', () => {
+test("desktop audio is disabled, and a recorder's video is ignored", () => {
   const sound = { enabled: true }
   const add = (id: string, type: string) =>
     backend['onTrackAdded']({

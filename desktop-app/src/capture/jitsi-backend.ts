@@ -21,7 +21,7 @@ import { captureDisplay } from './obtain-desktop-stream.ts'
 import { PairWindowVideos } from './pair-window-videos.ts'
 import { screenShareOptions, videoEncodingOf } from './screen-share-options.ts'
 
-/** The capture conference: what this desktop shows the others, and what they show here. */
+/** The capture conference: sends this desktop's shared windows and receives those of the other members. */
 export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
   readonly #dom: EmulatedDom
   readonly #videos = new PairWindowVideos(this.logger, {
@@ -60,7 +60,7 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
       rtcEventsLogDir: logsRtcEvents ? logsFolder() : undefined,
     }
     await this.openJitsi(stay, roomId, ['desktop'], params, { connect }, false)
-    // Without a desktop track nobody else has told the session.
+    // Without a desktop track, `#onLocalAudio` has not reported the id.
     this.#reportOwnId()
   }
 
@@ -167,7 +167,7 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
     await handled
   }
 
-  /** The sound of the desktop isn't sent; with its track the session learns who we are here. */
+  /** Desktop audio is never sent. Its track is only the cue to report our endpoint id to the session. */
   #onLocalAudio(track: Track): void {
     track.getTrack().enabled = false
     this.#reportOwnId()
@@ -190,7 +190,7 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
     this.#tellSession('Update users of frontend failed: ', (session) => session.updateUsersOfFrontend())
   }
 
-  /** Without waiting for the answer. */
+  /** Calls the session without waiting for the reply. */
   #tellSession(failure: string, tell: (session: Client<SessionApi>) => Promise<void>): void {
     if (!this.sessionAPI) return
     tell(this.sessionAPI).catch((error: unknown) => this.logger.warn(failure, { [errorTrackingKey]: error }))
@@ -202,7 +202,7 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
     return renderer
   }
 
-  /** A share that fails is logged; the session goes on. */
+  /** A failed share is logged and doesn't end the session. */
   async #share(what: string, share: (sharing: DesktopSharing) => Promise<void>, details = {}): Promise<void> {
     if (!this.conference) {
       this.logger.warn(`Cannot ${what}, not connected yet!`)

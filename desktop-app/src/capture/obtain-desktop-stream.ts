@@ -4,12 +4,12 @@ import { getUserMedia } from '@orvelle/webrtc/get-user-media.ts'
 
 const nowhere = { x: 0, y: 0, width: 0, height: 0 }
 
-/** The display whose windows the capture conference shows. */
+/** The display whose windows the capture conference captures. */
 export const captureDisplay: { info: OrvelleDisplay } = {
   info: { displayId: 0, bounds: nowhere, workArea: nowhere, scaleFactor: 1, spaceId: -1 },
 }
 
-/** From so many pixels on, half the frames must do. */
+/** From this many pixels on, the frame rate is halved. */
 const largePicture = 1920 * 1200
 
 interface DesktopStreamResult {
@@ -18,14 +18,14 @@ interface DesktopStreamResult {
   source: Record<'appIcon' | 'thumbnail', null> & Record<'display_id' | 'id' | 'name', 'desktop'>
 }
 
-/** Where the client library gets its desktop tracks from. */
+/** The client library calls this to get its desktop tracks. */
 export async function obtainDesktopStream(
   onSuccess: (result: DesktopStreamResult) => void,
   onFailure: (error: unknown) => void,
 ): Promise<void> {
   try {
     const stream = await captureDesktop(captureDisplay.info)
-    // A shared desktop is silent.
+    // Desktop audio is never shared.
     for (const track of stream.getAudioTracks()) track.enabled = false
     const desktop = 'desktop'
     const source = { appIcon: null, display_id: desktop, id: desktop, name: desktop, thumbnail: null } as const

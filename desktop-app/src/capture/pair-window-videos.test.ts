@@ -61,7 +61,7 @@ beforeEach(() => {
   })
 })
 
-test('windows get their video at once, or when it comes, and then each new one', () => {
+test('windows get their video at once or when it arrives, and then each replacement', () => {
   tracks.ann = trackNamed('desktop of ann')
   videos.attach(openWindow(1, 1.5), 'ann', 11, -1)
   videos.attach(openWindow(2), 'bob', 22, 1)
@@ -100,7 +100,7 @@ test('the last picture stays until a new video has drawn one', () => {
   expect(drawn('track')).toEqual([])
 })
 
-test('a window that has crashed does not keep the others waiting, and can be attached again', () => {
+test('a crashed window does not block the others, and can be attached again', () => {
   const crashed = openWindow(1)
   vi.mocked(crashed.webContents.isCrashed).mockReturnValueOnce(true)
   videos.attach(crashed, 'ann', 11, 0)

@@ -12,7 +12,7 @@ import { WindowFrameHealthMonitor } from './window-frame-health-monitor.ts'
 const trackWarningMs = 10_000
 const noInsets = { top: 0, left: 0, bottom: 0, right: 0 }
 
-/** A window of ours that shows one of a member's. */
+/** One of our windows that shows a member's shared window. */
 interface PairWindow {
   id: number
   window: BrowserWindow
@@ -21,7 +21,7 @@ interface PairWindow {
   remoteWindowId: number
   colorId: number
   monitor: WindowFrameHealthMonitor
-  /** Nothing while the window waits for the member's video. */
+  /** Undefined while the window waits for the member's video. */
   renderer?: WindowVideoRenderer
   /** The renderer of an earlier video, whose picture stays until `renderer` has drawn one. */
   outgoing?: WindowVideoRenderer
@@ -34,9 +34,9 @@ interface Sharers {
   onStreamFailed(jitsiId: string): void
 }
 
-/** Draws the members' shared windows into the pair windows, each as soon as its member's video is there. */
+/** Draws the members' shared windows into the pair windows, each as soon as its member's video arrives. */
 export class PairWindowVideos {
-  /** Whether pair windows keep room for controls around the video. */
+  /** Whether pair windows reserve space for controls around the video. */
   hasInlineControls = true
   readonly #logger: Logger
   readonly #sharers: Sharers
@@ -70,7 +70,7 @@ export class PairWindowVideos {
     )
   }
 
-  /** A member's video has come, for the first time or in place of another. */
+  /** Called when a member's video track is added or replaced. */
   showTrack(jitsiId: string, track: Track): void {
     for (const pairWindow of this.#pairWindows.values()) {
       if (pairWindow.jitsiId === jitsiId) this.#show(pairWindow, track)

@@ -27,7 +27,7 @@ registerProxy(
   background.transport,
 )
 
-test('sends what was said before the socket was open, once and in order, when it opens', async () => {
+test('queues messages until the socket opens, then sends each once and in order', async () => {
   real = new RealSocket()
   const socket = new ProxiedWebSocket('wss://calls.example/xmpp', 'xmpp')
   socket.addEventListener('open', () => socket.send('third'))
@@ -42,7 +42,7 @@ test('sends what was said before the socket was open, once and in order, when it
   expect(socket.readyState).toBe(socket.OPEN)
 })
 
-test('ends with an error and a close when the real socket cannot be made', async () => {
+test('emits error and close when the real socket cannot be created', async () => {
   real = new RealSocket()
   real.open.mockRejectedValue(new SyntaxError('bad address'))
   const socket = new ProxiedWebSocket('wss://calls.example/xmpp')

@@ -11,7 +11,7 @@ type CloseDetails = EventsOf<WebsocketProxy>['close'][1]
 
 const states = { CONNECTING: 0, OPEN: 1, CLOSING: 2, CLOSED: 3 } as const
 
-/** A page's WebSocket for the main process; the real one lives in the background process. */
+/** The WebSocket API for the main process; the real socket is in the background process. */
 export class ProxiedWebSocket extends EventTarget {
   // Libraries compare with the constants of the class and with those of the socket.
   static readonly CONNECTING = states.CONNECTING
@@ -70,7 +70,7 @@ export class ProxiedWebSocket extends EventTarget {
   async #open(created: Promise<void>): Promise<void> {
     try {
       await created
-      // The requests keep their order: the real socket opens only once it is listened to.
+      // Requests keep their order, so the listeners are in place before the real socket opens.
       this.#socket
         .on('error', (readyState) => this.#onError(readyState))
         .on('open', (readyState) => this.#onOpen(readyState))

@@ -3,7 +3,7 @@ import { screenShareOptions, videoEncodingOf } from './screen-share-options.ts'
 
 const ladder = { low: 1, standard: 2, high: 3 }
 
-test('what the cloud leaves open is made for sharp text', () => {
+test('options that the cloud leaves unset default to sharp text', () => {
   const sharp = { low: 625_000, standard: 1_250_000, high: 2_500_000, ssHigh: 2_500_000 }
   expect(screenShareOptions({})).toEqual({
     disableSimulcast: true,

@@ -15,7 +15,7 @@ interface Watched {
   onStreamFailed(): void
 }
 
-/** Sees to it that a pair window gets pictures: asks for them again, and in the end tells the sharer. */
+/** Checks that a pair window receives frames. If it doesn't, requests them again and finally notifies the sharer. */
 export class WindowFrameHealthMonitor {
   readonly #watched: Watched
   #healthCheckTimer: NodeJS.Timeout | undefined
@@ -24,7 +24,7 @@ export class WindowFrameHealthMonitor {
     this.#watched = watched
   }
 
-  /** Begins anew with each renderer that the window gets. */
+  /** Restarts the checks; call it with each new renderer. */
   monitor(renderer: { getFrameCount(): number }): void {
     this.stopMonitoring()
     this.#scheduleCheck(1, () => renderer.getFrameCount())
@@ -38,7 +38,7 @@ export class WindowFrameHealthMonitor {
     this.#healthCheckTimer = setTimeout(() => {
       const { remoteWindowId, jitsiId, onStreamStarted, onStreamDelayed, onStreamFailed } = this.#watched
       const frameCount = countFrames()
-      // A single frame is no running video.
+      // A single frame doesn't prove that the video is running.
       if (frameCount > 1) {
         logger.info('Remote window started rendering frames.', { check, remoteWindowId, jitsiId, frameCount })
         return onStreamStarted()

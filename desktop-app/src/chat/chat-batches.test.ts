@@ -18,7 +18,7 @@ function chatPage(orvelleId: string) {
 
 beforeEach(() => void vi.useFakeTimers())
 
-test('records that come within a second arrive together, in order', () => {
+test('records that arrive within a second are delivered together, in order', () => {
   const batches = new ChatBatches(() => undefined)
   const { page, received } = chatPage('a')
   batches.pageSubscribed(page)
@@ -36,7 +36,7 @@ test('records that come within a second arrive together, in order', () => {
   expect(received).toEqual([['1', '2', '3'], ['4']])
 })
 
-test('records wait for a page that listens, also after it has loaded anew', () => {
+test('records wait until a page subscribes, also after a reload', () => {
   const batches = new ChatBatches(() => undefined)
   const { page, received } = chatPage('a')
   batches.add(record('1'))

@@ -5,11 +5,11 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 const logger = rootLogger.namespace('window-controller')
 const batchDelayMs = 1000
 
-/** Holds the records for the chat page and delivers them together, at most once a second. */
+/** Buffers the records for the chat page and delivers them in batches, at most once a second. */
 export class ChatBatches {
   readonly #onDelivered: () => void
   #queue: RoutedChatRecord[] = []
-  /** The chat pages that listen. */
+  /** The chat pages that have subscribed. */
   readonly #listeners = new Set<WebContents>()
   /** The room of the running or last session; its records must not reach the chat of another one. */
   #room: string | undefined
@@ -25,7 +25,7 @@ export class ChatBatches {
     this.#startBatchTimer()
   }
 
-  /** The page takes batches from now on, until it loads anew. */
+  /** The page receives batches until it reloads. */
   pageSubscribed(page: WebContents): void {
     const forget = () => this.#listeners.delete(page)
     page.once('did-start-loading', forget)

@@ -20,17 +20,17 @@ const logger = rootLogger.namespace('window-controller')
 const kind = 'Orvelle Chat'
 const plan = windowKinds[kind]
 
-/** How a page that shows itself after its first records is kept hidden. */
+/** The page may show itself after its first records. This polling hides it again. */
 const watch = { startsAfterMs: 300, intervalMs: 50, looks: 53 }
 
-/** The one chat window: made at the first request, then shown, hidden and led from room to room. */
+/** The single chat window: created at the first request, then shown, hidden and navigated from room to room. */
 export class ChatWindow {
   readonly batches = new ChatBatches(() => this.#onDelivered())
   readonly folder = new ChatFolder(path.join(app.getPath('userData'), 'chat-data'))
   readonly #maker: WindowMaker
   readonly #windows: BrowserWindowOrvelle
   #handle: WindowHandle | undefined
-  /** The room that the page shows, as its opener named it. */
+  /** The query parameters of the room that the page shows. */
   #room: Record<string, string> = {}
   /** Settles when the page that is loading has loaded or failed. */
   #pageLoad: Promise<unknown> | undefined
@@ -51,7 +51,7 @@ export class ChatWindow {
     return this.#isInSession
   }
 
-  /** Makes the window, leads it to another room, or else shows and hides it in turns. */
+  /** Creates the window, navigates it to another room, or else toggles its visibility. */
   async request(options: WindowCreationOptions): Promise<WindowHandle> {
     const { queryParams: room = {}, showOnCreate = true } = options
     // Another load would abort the one that is running.
@@ -100,7 +100,7 @@ export class ChatWindow {
     window?.close()
   }
 
-  /** Takes the window away at once, together with the records that wait for it. */
+  /** Destroys the window at once and drops its pending records. */
   destroy(): void {
     this.browserWindow?.destroy()
     this.#handle = undefined
@@ -160,7 +160,7 @@ export class ChatWindow {
     try {
       await handle.navigateTo(plan.page, room)
     } catch (error) {
-      // The next request makes a new window.
+      // The next request creates a new window.
       if (!browserWindow.isDestroyed()) browserWindow.destroy()
       throw error
     }

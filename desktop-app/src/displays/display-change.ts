@@ -1,9 +1,9 @@
 import type { Display, Rectangle } from 'electron'
 
-/** What of a display matters to the windows on it. */
+/** The properties of a display that affect the windows on it. */
 export type DisplayFacts = Pick<Display, 'id' | 'bounds' | 'workArea' | 'rotation'>
 
-/** Task bars that breathe by a few pixels are no reason to move windows. */
+/** Task bars vary by a few pixels, which is no reason to move windows. */
 const workAreaTolerance = 5
 
 const sides = ['x', 'y', 'height', 'width'] as const
@@ -30,7 +30,7 @@ export function compareDisplays(
   return { isChanged: false, findings }
 }
 
-/** What a change of the displays means for an application that stands on one of them. */
+/** What a display change means for the display that the application is on. */
 export type DisplayVerdict = 'no-display-yet' | 'modified' | 'unmodified' | 'removed' | 'same-under-new-id'
 
 export function judgeDisplays<Facts extends DisplayFacts>(

@@ -9,7 +9,7 @@ const platformOf = (desktop: object) => new NativePlatform(desktop as NativeDesk
 
 beforeEach(() => void vi.spyOn(console, 'error').mockReturnValue())
 
-test('a native call that fails is printed and answers nothing', () => {
+test('a failed native call is logged and returns undefined', () => {
   const fail = () => {
     throw new Error('no display')
   }

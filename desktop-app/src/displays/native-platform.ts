@@ -7,10 +7,10 @@ import type { NativeDesktop, ScaleListener, ScaleMonitor } from '@orvelle/native
 
 const noBounds = { x: 0, y: 0, width: 0, height: 0 }
 
-/** A native call must not take the main process down: what it throws is printed, and the answer is nothing. */
+/** A native call must not crash the main process, so an error is logged and undefined is returned. */
 const guarded = <Result>(call: () => Result) => runGuarded('Orvelle Native (Rust) Exception', call)
 
-/** The desktop's own operations. This system asks for no permissions and has no spaces: those answers are fixed. */
+/** Native desktop operations. This platform has no permission prompts and no spaces, so those results are constants. */
 export class NativePlatform implements Hosted<OrvelleNative> {
   readonly #desktop: NativeDesktop
   readonly #screen: { getAllDisplays(): Display[] }
@@ -48,13 +48,13 @@ export class NativePlatform implements Hosted<OrvelleNative> {
     return guarded(() => this.#desktop.getDisplayScaleFactorForWindow(wid))
   }
 
-  /** 1 is 100 %, and stands for a scale that can't be found out. */
+  /** 1 is 100 %, and is also returned when the scale is unknown. */
   getDisplayScaleFactorForDisplayId(displayId: number): number {
     const percent = guarded(() => this.#desktop.getDisplayScaleFactorForDisplayId(displayId))
     return percent !== undefined && percent > 0 ? percent / 100 : 1
   }
 
-  /** One monitor at most. */
+  /** Does nothing if a monitor is already running. */
   startDisplayScaleMonitor(listener: ScaleListener): void {
     this.#scaleMonitor ??= guarded(() => this.#desktop.startDisplayScaleMonitor(listener))
   }
@@ -70,7 +70,7 @@ export class NativePlatform implements Hosted<OrvelleNative> {
     return { screenRect: display?.bounds ?? noBounds, visibleRect: display?.workArea ?? noBounds }
   }
 
-  /** Fails when the system can't be asked: its caller logs that. */
+  /** Throws if the system can't be queried; the caller logs that. */
   getCpuThrottlingStats(): CpuThrottlingStats {
     const { osSpecificDetails, ...figures } = this.#desktop.getCpuThrottlingStats()
     return { ...figures, osSpecificDetails: { ...osSpecificDetails, type: 'windows' } }

@@ -32,7 +32,7 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-test('a burst of events tells the session once, with what the last event brought', async () => {
+test('a burst of events notifies the session once, with the final state', async () => {
   service.setCurrentDisplay(2)
   const announced = vi.fn()
   service.on('display-changed', announced)
@@ -53,13 +53,13 @@ test('a burst of events tells the session once, with what the last event brought
     removedDisplays: [expect.objectContaining({ displayId: 2 })],
     resizedDisplays: [],
   })
-  // The session chooses the next display; until then the old one stands.
+  // The session chooses the next display; until then the old one stays current.
   expect(announced).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ displayId: 2 }), [
     expect.objectContaining({ displayId: 1 }),
   ])
 })
 
-test('a session that fails to follow keeps nobody else from hearing of the change', async () => {
+test('other listeners are notified of a change even if the session fails to handle it', async () => {
   service.setCurrentDisplay(1)
   changeDisplay.mockRejectedValue(new Error('no session'))
   const announced = vi.fn()
@@ -71,7 +71,7 @@ test('a session that fails to follow keeps nobody else from hearing of the chang
   expect(service.getCurrentDisplay()?.bounds.x).toBe(100)
 })
 
-test('only a display that exists can become the current one, and none clears it', () => {
+test('only an existing display can become the current one, and no id clears it', () => {
   service.setCurrentDisplay('2' as unknown as number)
   const announced = vi.fn()
   service.on('display-changed', announced)

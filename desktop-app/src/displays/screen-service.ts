@@ -11,7 +11,7 @@ import type { Screen } from '@orvelle/shell/electron.ts'
 import { compareDisplays, judgeDisplays } from './display-change.ts'
 
 const logger = rootLogger.namespace('screen-service')
-/** Plugging a display in or out comes as a burst of events; the last one tells how things stand. */
+/** Plugging a display in or out causes a burst of events; only the last one has the final state. */
 const settleMs = 1000
 const decisiveMetrics = ['bounds', 'scaleFactor', 'rotation']
 
@@ -24,7 +24,7 @@ interface DisplayScales {
   getDisplayScaleFactorForDisplayId(displayId: number): number
 }
 
-/** Knows the displays and the one that the application stands on, and tells the session when they change. */
+/** Tracks the displays and the one that the application is on, and notifies the session when they change. */
 export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> implements Hosted<Contract> {
   readonly #screen: Screen
   readonly #scales: DisplayScales
@@ -68,7 +68,7 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
   }
 
   setCurrentDisplay(displayId?: number | null): void {
-    // Pages keep ids as text, too.
+    // Pages may pass the id as a string.
     const display = displayId ? this.#screen.getAllDisplays().find(({ id }) => id === Number(displayId)) : null
     if (display === undefined) throw new Error('Current display is missing')
     this.#current = display

@@ -4,7 +4,7 @@ import { Menu } from '@orvelle/shell/electron.ts'
 import { applicationMenu, type ApplicationMenuView } from './application-menu.ts'
 import type { MenuState } from './menu-state.ts'
 
-/** Keeps the application menu, and with it the accelerators, in step with what the pages show. */
+/** Keeps the application menu, and with it the accelerators, in sync with what the pages show. */
 export class AppMenu implements Hosted<MenuServiceIpc> {
   readonly #state: MenuState
   #view: ApplicationMenuView = { showsSession: false, hasShortcuts: true }

@@ -7,7 +7,7 @@ import type { MenuFacts } from './menu-facts.ts'
 import { menuItem, type MenuTemplate, separator } from './menu-item.ts'
 
 export interface ApplicationMenuView {
-  /** The session's items stand in the menu from the time its conferences are joined. */
+  /** Whether the menu has the session's items, which it does once the conferences are joined. */
   showsSession: boolean
   hasShortcuts: boolean
 }
@@ -33,7 +33,7 @@ const sessionEntries: Entry[] = [
   ['Toggle Remote Control', () => galleryClient().toggleRemoteControl(), keysOf('ToggleRemoteControl')],
   ['Toggle Chat', () => galleryClient().toggleChat(), keysOf('ToggleChat')],
   separator,
-  // An item has one accelerator, and the key is found with and without Shift.
+  // An item has only one accelerator, so this one is listed twice: with and without Shift.
   ['Next Video Layout', () => galleryClient().cycleViewForward(), 'CommandOrControl+Plus'],
   ['Next Video Layout', () => galleryClient().cycleViewForward(), 'CommandOrControl+='],
   ['Previous Video Layout', () => galleryClient().cycleViewBackward(), 'CommandOrControl+-'],

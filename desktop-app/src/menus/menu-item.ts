@@ -8,7 +8,7 @@ export type MenuTemplate = MenuItemConstructorOptions[]
 
 export const separator = { type: 'separator' } as const
 
-/** An item that calls a service. The window that hosts the service may have gone: then the log tells. */
+/** Creates an item that calls a service. A failure, such as a closed host window, is logged. */
 export function menuItem(label: string, onClick: () => Promise<unknown>, accelerator?: string): MenuTemplate[number] {
   const click = async () => {
     try {

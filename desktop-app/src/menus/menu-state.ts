@@ -16,7 +16,7 @@ const intervalMs = 1000
 const profileChannel = 'firebase-user-for-menubar'
 const roomsChannel = 'firebase-orvelles-for-menubar'
 
-/** Follows the user, their rooms, the session and the displays for both menus. */
+/** Tracks the user, their rooms, the session and the displays for both menus. */
 export class MenuState extends EventEmitter<{ changed: [facts: MenuFacts] }> {
   facts: MenuFacts = { isLoggedIn: false, isInSession: false, recentOrvelles: [], displays: [], currentDisplay: null }
   readonly #feeds = new Map<string, End>()
@@ -79,7 +79,7 @@ export class MenuState extends EventEmitter<{ changed: [facts: MenuFacts] }> {
     await orvelleCollectionClient().unregisterIpcListener(roomsChannel, null)
   }
 
-  /** Listens and subscribes, unless that is done or under way. */
+  /** Listens on the channel and subscribes, unless that is done or in progress. */
   async #follow<Value>(channel: string, receive: (value: Value) => void, subscribe: () => Promise<void>) {
     if (this.#feeds.has(channel)) return
     this.#feeds.set(

@@ -51,7 +51,7 @@ test('the tray lists rooms by their exact names and marks the display in use', (
   expect(trayMenu(inSession).at(-1)).toMatchObject({ role: 'quit', enabled: false })
 })
 
-test('new rooms change the menu of the lobby, new displays every menu but that of nobody', () => {
+test('a change of rooms rebuilds the menu outside a session, a change of displays any signed-in menu', () => {
   const changes = (before: MenuFacts, change: Partial<MenuFacts>) =>
     trayMenuKey(before) !== trayMenuKey({ ...before, ...change })
   const newRoom = { recentOrvelles: [room('New')] }
@@ -60,7 +60,7 @@ test('new rooms change the menu of the lobby, new displays every menu but that o
   expect([loggedOut, withRooms, inSession].map((facts) => changes(facts, newDisplay))).toEqual([false, true, true])
 })
 
-test('rooms for one purpose and rooms still in the making are not offered', () => {
+test('ephemeral rooms, Slack rooms and placeholders are not offered', () => {
   const placeholder = { isPlaceholder: true, createdAt: '', name: 'Soon', id: 'Soon', state: 'created' } as const
   const ofSlack = room('Slack', { metadata: { slackChannel: 'general' } })
   const all = [room('Team'), placeholder, ofSlack, room('Call', { ephemeral: true })]

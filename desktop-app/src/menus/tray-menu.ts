@@ -13,15 +13,14 @@ const quitItem = { label: 'Quit Orvelle', role: 'quit' } as const
 const helpItem = menuItem('Get Help', () => frontendControllerClient().openUserSettingsDialog('support'))
 const settingsItem = menuItem('User Settings', () => frontendControllerClient().openUserSettingsDialog('general'))
 
-/** The menu of the tray icon. */
 export function trayMenu(facts: MenuFacts): MenuTemplate {
   if (facts.isInSession) return sessionMenu(facts)
   return facts.isLoggedIn ? loggedInMenu(facts) : [quitItem]
 }
 
 /**
- * The menu is built anew when this changes, and not more often: it may be open. The rooms that a session's menu offers
- * are those of its beginning.
+ * The menu is rebuilt only when this key changes, because it may be open. During a session the rooms are not part of
+ * the key, so the menu keeps those from the session's start.
  */
 export function trayMenuKey({ isLoggedIn, isInSession, recentOrvelles, displays, currentDisplay }: MenuFacts): string {
   if (!isInSession && !isLoggedIn) return ''

@@ -19,7 +19,7 @@ const service = new AppService({
   getPrimaryDisplay: () => primary,
 } as unknown as ScreenService)
 
-test('an engine that never tells its graphics hardware leaves those texts empty', async () => {
+test('the GPU fields are empty if Chromium never reports its graphics hardware', async () => {
   vi.useFakeTimers()
   const asked = service.getInitialMachineState()
   await vi.advanceTimersByTimeAsync(1000)
@@ -30,7 +30,7 @@ test('an engine that never tells its graphics hardware leaves those texts empty'
   expect(state.memory.free).toBeLessThan(state.memory.total)
 })
 
-test('the figures name the main process and sum up all processors', () => {
+test('the metrics name the main process and sum up all processors', () => {
   const { orvelleProcessesCpu, cpuStats, orvelleTotalCpu } = service.getCpuAndMemInfo()
   expect(orvelleProcessesCpu).toMatchObject([{ name: 'main', cpu: '1.00', memory: { workingSetSize: 2000 } }])
   expect(cpuStats.idle).toBeGreaterThan(0)

@@ -48,7 +48,7 @@ export class AppService implements Hosted<Contract> {
       cpu: {
         numCores: processors.length,
         processors: [...new Map(processors.map(({ model, speed }) => [model, { type: model, speed }])).values()],
-        topProcesses: [], // nobody reads other programs here
+        topProcesses: [], // other programs are not measured on this platform
         initialUtilization: os.loadavg(),
       },
       memory: systemMemory(),

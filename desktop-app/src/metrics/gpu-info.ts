@@ -8,11 +8,11 @@ type Names = Record<'machineModelName' | 'machineModelVersion' | 'glRenderer' | 
 export interface GpuInfo {
   names: Names
   devices: unknown[]
-  /** All that the engine tells, but for the devices. */
+  /** Everything that Chromium reports, except the devices. */
   details: Record<string, unknown>
 }
 
-/** Some engines can't tell, or never answer: what is not known is empty then. */
+/** Chromium may reject the request or never reply; the result is empty then. */
 export async function readGpuInfo(): Promise<GpuInfo> {
   return parseGpuInfo(await withTimeout(app.getGPUInfo('complete'), answerTimeMs).catch(() => undefined))
 }

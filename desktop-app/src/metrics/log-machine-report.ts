@@ -8,7 +8,7 @@ import { systemMemory } from './system-memory.ts'
 
 const logger = rootLogger.namespace('system-stats')
 
-/** Writes down what machine this is; the details are uploaded only. */
+/** Logs a description of this machine. The details are only uploaded, not printed. */
 export async function logMachineReport(): Promise<void> {
   const reportId = randomUUID()
   const { details, devices } = await readGpuInfo()

@@ -1,6 +1,6 @@
 import { webContents } from '@orvelle/shell/electron.ts'
 
-/** A page with the system process that shows it. */
+/** A page and the process that renders it. */
 export interface OpenPage {
   pid: number
   title: string

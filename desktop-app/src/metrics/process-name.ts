@@ -1,6 +1,6 @@
 import type { OpenPage } from './open-pages.ts'
 
-/** How metrics call one of the application's processes; empty for one that shows no page. */
+/** Returns a process's name in the metrics; empty if it renders no page. */
 export function processName(pid: number, pages: readonly OpenPage[], mainPid = process.pid): string {
   if (pid === mainPid) return 'main'
   const page = pages.findLast((page) => page.pid === pid)

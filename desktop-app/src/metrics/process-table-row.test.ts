@@ -12,7 +12,7 @@ const metric = (workingSetSize: number, peakWorkingSetSize: number) =>
     memory: { workingSetSize, peakWorkingSetSize },
   }) as ProcessMetric
 
-test('a row tells what a process is and uses', () => {
+test("a row shows a process's identity and resource usage", () => {
   expect(processTableRow(metric(900, 1500), [])).toBe(
     '<td class="pid">7</td><td class="type">Tab</td><td class="sandboxed">true</td><td class="cpu">3.25%</td>' +
       '<td class="mem">878.91KB / 1.43MB</td><td class="info"></td>',

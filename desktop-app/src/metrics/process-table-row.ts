@@ -11,7 +11,7 @@ export function processTableRow(process: ProcessMetric, pages: readonly OpenPage
     sandboxed: process.sandboxed ?? false,
     cpu: `${process.cpu.percentCPUUsage.toFixed(2)}%`,
     mem: `${formatMemory(workingSetSize)} / ${formatMemory(peakWorkingSetSize)}`,
-    // Titles and addresses can come from other people.
+    // Titles and URLs can come from other users.
     info: escapeHtml(pageInfo(pages.findLast(({ pid }) => pid === process.pid))),
   }
   return Object.entries(cells)

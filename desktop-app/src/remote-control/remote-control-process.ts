@@ -12,7 +12,7 @@ import { openDesktopInput, serveInput } from './serve-input.ts'
 const logger = rootLogger.namespace('remote-control-process')
 const firstReadyTimeoutMs = 30_000
 
-/** Keeps the hidden process alive that injects a teammate's mouse and keyboard into shared windows. */
+/** Runs the hidden process that injects a teammate's input into shared windows, and restarts it when it dies. */
 export class RemoteControlProcess {
   static #first?: Promise<RemoteControlProcess>
 
@@ -21,14 +21,14 @@ export class RemoteControlProcess {
   #telemetry?: ReturnType<typeof remoteControlTelemetryClient>
   #isTolvaneLoggingEnabled = false
 
-  /** Resolves when the process takes commands; a second call has the first one's outcome. */
+  /** Resolves when the process is ready for commands. Later calls return the same promise. */
   static start(windows: WindowCreationService): Promise<RemoteControlProcess> {
     return (this.#first ??= this.#start(windows))
   }
 
   static async #start(windows: WindowCreationService): Promise<RemoteControlProcess> {
     const supervisor = new RemoteControlProcess(windows, await openDesktopInput())
-    // A page that never says that it is ready must not hold up the application's start for ever.
+    // A page that never signals that it is ready must not block the application's start forever.
     await supervisor.#run(firstReadyTimeoutMs)
     return supervisor
   }
@@ -38,7 +38,7 @@ export class RemoteControlProcess {
     this.#input = input
   }
 
-  /** Lets the process upload its log records, from the first one it has kept. */
+  /** Lets the process upload its log records, including those it has buffered. */
   async enableTolvaneLogging(): Promise<void> {
     this.#isTolvaneLoggingEnabled = true
     await this.#telemetry?.enableTolvaneLogging()
@@ -64,11 +64,11 @@ export class RemoteControlProcess {
     if (reason === 'clean-exit' || isQuitting()) return
     logger.warn('Remote control process crashed. Restarting...')
     if (!handle.browserWindow.isDestroyed()) handle.browserWindow.destroy()
-    await this.#run().catch(() => {}) // Logged there; the application goes on without it.
+    await this.#run().catch(() => {}) // `#run` logs the error; the application continues without remote control.
   }
 }
 
-/** Tells every other window where remote control is to be found from now on. */
+/** Sends the new process's WebContents id to every other window. */
 function announce(newWebcontentsId: number): void {
   for (const page of webContents.getAllWebContents()) {
     if (page.id === newWebcontentsId || page.isDestroyed() || page.isCrashed()) continue

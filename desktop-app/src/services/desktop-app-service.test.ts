@@ -14,7 +14,7 @@ vi.mock('@orvelle/shell/electron.ts', () => shell)
 
 beforeEach(() => void (calls.length = 0))
 
-test("the pages' data is safe before the application ends", () => {
+test("the pages' data is flushed before the application exits", () => {
   const service = new DesktopAppService()
   service.quit()
   service.quit(true)

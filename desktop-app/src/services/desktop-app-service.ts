@@ -9,7 +9,7 @@ import { openPages } from '../metrics/open-pages.ts'
 import { processTableRow } from '../metrics/process-table-row.ts'
 import { readEngineLogConfig, saveEngineLogConfig } from './engine-log-config.ts'
 
-/** Ends and restarts the application for its pages, and hands them its clipboard, metrics and engine log. */
+/** Lets pages quit and restart the application, and gives them its clipboard, metrics and Chromium log settings. */
 export class DesktopAppService extends DelegatingEventEmitter<EventsOf<Contract>> implements Hosted<Contract> {
   constructor() {
     super()
@@ -18,7 +18,7 @@ export class DesktopAppService extends DelegatingEventEmitter<EventsOf<Contract>
   }
 
   relaunch(): void {
-    // The link that started this run has been followed.
+    // Drop the link that started this run, as it has been handled.
     app.relaunch({ args: process.argv.slice(1).filter((argument) => !findLink([argument])) })
   }
 

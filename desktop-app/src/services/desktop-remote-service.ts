@@ -10,7 +10,7 @@ import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { BrowserWindow, desktopCapturer, dialog, nativeTheme } from '@orvelle/shell/electron.ts'
 import { probeNetwork } from './probe-network.ts'
 
-/** Boxes and facts that only the main process has. */
+/** Native dialogs, and facts that only the main process has. */
 export class DesktopRemoteService implements Hosted<Contract> {
   readonly showMessageBox = (options: MessageBoxOptions) => dialog.showMessageBox(options)
   readonly showErrorBox = ({ title, content }: { title: string; content: string }) =>

@@ -8,10 +8,10 @@ import { readConfigFile } from '../read-config-file.ts'
 
 const logger = rootLogger.namespace('chromium-logging')
 
-// Fixed before "--user-data-dir=" moves the folder: all instances share it.
+// Resolved before "--user-data-dir=" changes the folder, so all instances share the file.
 const file = path.join(app.getPath('userData'), 'chromium-log-config.json')
 
-/** How the page engine writes its own log. */
+/** Returns the settings for Chromium's own log. */
 export function readEngineLogConfig(): ChromiumLoggingConfig {
   try {
     return readConfigFile(file, chromiumLoggingDefaults) ?? chromiumLoggingDefaults

@@ -32,7 +32,7 @@ test.each([{ isPackaged: false }, { version: '8.11.14-pr123' }, { allowUpdates: 
   },
 )
 
-test('two callers share one check, and the next call checks anew', async () => {
+test('two callers share one check, and the next call checks again', async () => {
   const updates = updater()
   const answers = await Promise.all([updates.checkIfUpdateAvailable(), updates.checkIfUpdateAvailable()])
   expect(answers).toEqual([answers[0], answers[0]])
@@ -43,7 +43,7 @@ test('two callers share one check, and the next call checks anew', async () => {
   expect(updates.getUpdateAvailable()?.version).toBe('8.12.0')
 })
 
-test('whoever joins a running download hears the rest of it, once', async () => {
+test('a caller that joins a running download gets the remaining progress once', async () => {
   const shell = new TestShell()
   setMainProcess(shell.mainProcess)
   const [first, second] = [shell.openWindow(), shell.openWindow()].map((window) => {
@@ -112,7 +112,7 @@ test.each([
   expect(await updater({ ...facts, updateServerUrl }).needsUpdate()).toEqual(answer)
 })
 
-test('a version without notes of its own has those of its line', async () => {
+test('a version without notes of its own gets those of its release line', async () => {
   const updates = updater({ updateServerUrl: await serve({ '/8.12.1.md': 'one', '/8.12.x.md': 'line' }) })
   expect(await updates.fetchWhatsNew('8.12.1')).toEqual({ version: '8.12.1', md: 'one' })
   expect(await updates.fetchWhatsNew('8.12.3')).toEqual({ version: '8.12.3', md: 'line' })

@@ -26,7 +26,7 @@ interface Download {
   result: Promise<AppUpdate | null>
 }
 
-/** Decides about updates for the Main Menu, which asks for each step; at most one check and one download run. */
+/** Serves the Main Menu's update requests. At most one check and one download run at a time. */
 export class AppUpdater implements Hosted<Contract> {
   readonly #config: UpdaterConfig
   readonly #client: UpdateClient
@@ -113,7 +113,7 @@ export class AppUpdater implements Hosted<Contract> {
           const response = await this.#request(file)
           return response.status < 400 ? await response.text() : undefined
         } catch {
-          return undefined // Notes that can't be had are like notes that nobody wrote.
+          return undefined // Notes that can't be fetched are treated as missing.
         }
       }),
     )
@@ -121,7 +121,7 @@ export class AppUpdater implements Hosted<Contract> {
     return md === undefined ? null : { version, md }
   }
 
-  /** Previews of a change are replaced by hand. */
+  /** Preview builds are updated manually. */
   get #isPreview(): boolean {
     return this.#application.version.includes('-pr')
   }

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 
-test('the installer runs after the application has ended', async () => {
+test('the installer runs after the application has exited', async () => {
   using folder = mkdtempDisposableSync(path.join(tmpdir(), 'install-'))
   const installer = path.join(folder.path, 'installer')
   const mark = path.join(folder.path, 'installed')

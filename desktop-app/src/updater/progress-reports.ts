@@ -3,17 +3,17 @@ import type { Release } from './release.ts'
 import type { DownloadProgress } from './update-client.ts'
 import { updaterLogger as logger } from './updater-logger.ts'
 
-/** The channel on which a window wants to hear of a download. */
+/** The window and channel to which a download's progress is sent. */
 export interface ProgressTarget {
   eventName: string
   webcontentsId: number
 }
 
-/** Tells windows how a download goes. */
+/** Sends a download's progress to windows. */
 export class ProgressReports {
   readonly #targets = new Map<string, ProgressTarget>()
 
-  /** A window that asks twice still hears everything once. */
+  /** Adding the same target twice has no effect. */
   add(target: ProgressTarget): void {
     this.#targets.set(`${target.webcontentsId} ${target.eventName}`, target)
   }

@@ -4,13 +4,13 @@ import { valid } from 'semver'
 /** The newest version as the feed's channel file, such as `stable.json`, describes it. */
 export interface Release {
   version: string
-  /** Where the installer lies, seen from the channel file. */
+  /** The installer's URL, relative to the channel file. */
   file: string
   /** In bytes. */
   size: number
   /** The installer's digest, in base64. */
   sha512: string
-  /** The publisher's Ed25519 signature of the text "VERSION SHA512", in base64. */
+  /** The publisher's Ed25519 signature of the string "VERSION SHA512", in base64. */
   signature: string
 }
 
@@ -27,7 +27,7 @@ export function parseRelease(text: string): Release {
   return { version, file, size: size as number, sha512, signature }
 }
 
-/** Throws unless the publisher has signed the release; the key is a public one in DER form, in base64. */
+/** Throws unless the publisher has signed the release. `publisherKey` is a base64 DER public key. */
 export function checkSignature({ version, sha512, signature }: Release, publisherKey: string): void {
   if (!publisherKey) throw new Error('Without the key of their publisher (updatePublisherKey) updates are not accepted')
   const key = createPublicKey({ key: Buffer.from(publisherKey, 'base64'), format: 'der', type: 'spki' })

@@ -8,7 +8,7 @@ import { AppUpdater } from './app-updater.ts'
 import { UpdateClient } from './update-client.ts'
 import { readUpdaterConfig } from './updater-config.ts'
 
-/** Offers updates to the pages; nothing is looked for or downloaded until one asks. */
+/** Registers the update service. Nothing is checked or downloaded until a page requests it. */
 export function startUpdater(): void {
   const config = readUpdaterConfig()
   const client = new UpdateClient({

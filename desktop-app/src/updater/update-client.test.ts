@@ -40,7 +40,7 @@ async function download(client: UpdateClient, onProgress = vi.fn(), signal = new
   return client.download(found!, onProgress, signal)
 }
 
-test('a newer version is found, downloaded with progress, and proven', async () => {
+test('a newer version is found, downloaded with progress, and verified', async () => {
   const client = clientOf(await openFeed(release()))
   const onProgress = vi.fn()
   const file = await download(client, onProgress)
@@ -61,7 +61,7 @@ test.each<[fault: string, channel: object, key: string, error: string]>([
   expect(readdirSync(folder.path, { recursive: true })).not.toContain('update/installer')
 })
 
-test('a transfer that breaks off leaves no installer', async () => {
+test('an interrupted transfer leaves no installer', async () => {
   const feed = await openFeed(release(), (_, response) => {
     response.writeHead(200, { 'content-length': installer.length })
     response.write(installer.subarray(0, 1000), () => response.destroy())

@@ -18,10 +18,10 @@ export interface DownloadProgress {
 }
 
 interface UpdateClientOptions {
-  /** Address of the channel file. */
+  /** The URL of the channel file. */
   feed: string
   publisherKey: string
-  /** Where downloads are kept; nothing else lies there. */
+  /** The download folder, which must contain nothing else. */
   folder: string
 }
 
@@ -41,7 +41,7 @@ export class UpdateClient {
     return gt(release.version, runningVersion) ? release : undefined
   }
 
-  /** Answers the path of the installer, which by then is proven to be the publisher's. */
+  /** Returns the path of the installer, after verifying that it is the publisher's. */
   async download(
     release: Release,
     onProgress: (progress: DownloadProgress) => void,
@@ -68,7 +68,7 @@ export class UpdateClient {
   }
 }
 
-/** Passes the file on while its digest grows, and tells each new percent. */
+/** Passes the chunks through, updating the digest and reporting each new percent. */
 async function* measure(
   chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   total: number,

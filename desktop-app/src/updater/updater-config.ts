@@ -10,11 +10,11 @@ export interface UpdaterConfig {
   /** False switches checks and downloads off. */
   allowUpdates: boolean
   updateServerUrl: string
-  /** Where users get updates that are managed elsewhere; empty if they aren't. */
+  /** Where users get updates that are managed elsewhere; empty if updates aren't managed. */
   managedUpdateUrl: string
 }
 
-// Fixed before "--user-data-dir=" moves the folder: all instances share it.
+// Resolved before "--user-data-dir=" changes the folder, so all instances share the file.
 const file = path.join(app.getPath('userData'), 'custom-config.json')
 
 export function readUpdaterConfig(): UpdaterConfig {

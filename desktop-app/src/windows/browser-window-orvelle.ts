@@ -25,13 +25,13 @@ const destroyAfterCloseMs = 3000
 const trackerWaitMs = 1000
 const resizeWaitMs = 1500
 
-/** The living window with that id. */
+/** Returns the window with that id, unless it is destroyed. */
 function living(id: number): BrowserWindow | undefined {
   const window = BrowserWindow.fromId(id)
   return window && !window.isDestroyed() ? window : undefined
 }
 
-/** Moves, sizes, shows and stacks windows by their id. Without a living window an operation does nothing. */
+/** Moves, sizes, shows and stacks windows by their id. An operation on a destroyed window does nothing. */
 export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contract>> implements Hosted<Contract> {
   readonly #scales: DisplayScales
   readonly #videos: Pick<CaptureConference, 'getRendererForBrowserWid'> | undefined
@@ -69,13 +69,13 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   readonly getDisplayNearestPoint = (point: Point) => screen.getDisplayNearestPoint(point).workArea
   readonly getDisplayForWindowBounds = (bounds: Rectangle) => this.getDisplayNearestPoint(centreOf(bounds))
 
-  /** Answers when the fade has begun. */
+  /** Returns as soon as the fade has begun. */
   fadeIn(id: number, durationMs = fadeMs): void {
     const window = living(id)
     if (window) this.#fades.fadeIn(window, durationMs)
   }
 
-  /** Answers when the window is hidden, or when a fade in has taken over. */
+  /** Resolves when the window is hidden, or when a fade-in has taken over. */
   async fadeOut(id: number, durationMs = fadeMs): Promise<void> {
     const window = living(id)
     if (window) await this.#fades.fadeOut(window, durationMs)
@@ -146,7 +146,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     if (window) applySizeLimits(window, constraints)
   }
 
-  /** Answers when the window has reached its new size. */
+  /** Resolves when the window has reached its new size. */
   async setSizeAnimated(
     id: number,
     newSize: Partial<Size>,
@@ -164,7 +164,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     tracker?.update()
   }
 
-  /** Answers the display's scale, or 1 when nothing new is tracked. */
+  /** Returns the display's scale, or 1 if no new window is tracked. */
   trackToAdjustZoom({ wid, ...options }: ZoomTrackingOptions): number {
     logger.info('Tracking window to adjust its zoom automatically', { wid })
     if (this.#windowsToZoom.has(wid)) return 1
@@ -195,12 +195,12 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     this.#windowsToZoom.get(id)?.update(overrides)
   }
 
-  /** For the main process: the scale of a display has changed. */
+  /** Main process only: call when the scale of a display has changed. */
   forceUpdateAllZoomedWindows(): void {
     for (const tracker of this.#windowsToZoom.values()) tracker.update()
   }
 
-  /** Takes a contents id as well as a window id. */
+  /** Accepts a WebContents id as well as a window id. */
   getZoomFactor(id: number): number {
     const page = webContents.fromId(id) ?? living(id)?.webContents
     if (page) return page.getZoomFactor()
@@ -234,7 +234,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     await new Promise<void>((resolve) => window.once('closed', resolve))
   }
 
-  /** Hides and closes the window; one whose page refuses is taken away after a while. */
+  /** Hides and closes the window. If its page prevents the close, the window is destroyed after a delay. */
   close(id: number): void {
     logger.info(`[BrowserWindowOrvelle] close ${id}`)
     const window = living(id)
@@ -249,7 +249,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     window.close()
   }
 
-  /** For the main process: whether `close` has been called for the window. */
+  /** Main process only: whether `close` has been called for the window. */
   isClosing(id: number): boolean {
     return this.#closing.has(id)
   }

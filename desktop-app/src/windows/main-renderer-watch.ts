@@ -7,7 +7,7 @@ import { isQuitting } from '../is-quitting.ts'
 const logger = rootLogger.namespace('main-renderer-watch')
 const checkIntervalMs = 5000
 
-/** Asks the background process again and again whether it still answers, and says so when it doesn't. */
+/** Checks periodically that the background process responds, and reports when it doesn't. */
 export class MainRendererWatch {
   #client?: ReturnType<typeof mainClient>
   #isReported = false
@@ -17,7 +17,7 @@ export class MainRendererWatch {
   }
 
   async #check(): Promise<void> {
-    // The background process names itself a while after its page has loaded.
+    // The background process registers its name some time after its page has loaded.
     if (!this.#client && getWebContentsRegistry().get('main') === undefined) return
     try {
       this.#client ??= mainClient()

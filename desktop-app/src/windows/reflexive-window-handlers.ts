@@ -2,7 +2,7 @@ import type { ReflexiveReply, ReflexiveWindow } from '@orvelle/lib-ipc/contracts
 import { BrowserWindow, ipcMain, type WebContents } from '@orvelle/shell/electron.ts'
 import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
 
-/** A failure that the page is told in an answer; any other one rejects its request. */
+/** A failure that is returned to the page in the reply; any other error rejects the request. */
 class ReflexiveFailure extends Error {}
 
 type Operations = {

@@ -1,4 +1,4 @@
-/** Why a window has gone: "clean-exit" and 0 when it was closed, else what became of its page process. */
+/** Why a window closed: "clean-exit" and 0 for a normal close, otherwise how its renderer process exited. */
 export interface CloseResult {
   reason: string
   exitCode: number

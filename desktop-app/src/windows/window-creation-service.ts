@@ -22,7 +22,7 @@ import { windowSwitches } from './window-switches.ts'
 /** Known by their kind, since any page can write the registry of names. */
 const remoteControlUsers = new Set<string | undefined>(['background-renderer', 'settings', 'user-settings-dialog'])
 
-/** Makes every window of the application; openers drive it from then on by its id. */
+/** Creates every window of the application. Callers then control it by its id. */
 export class WindowCreationService implements Hosted<Contract> {
   readonly chat: ChatWindow
   readonly #registry: WebContentsNames
@@ -59,7 +59,7 @@ export class WindowCreationService implements Hosted<Contract> {
     this.chat.hide()
   }
 
-  /** The engine's own page about its calls. */
+  /** Opens Chromium's WebRTC diagnostics page. */
   async openWebrtcDebugger(): Promise<void> {
     const { browserWindow } = this.#manager.create('webrtc-internals', { width: 800, height: 600 })
     await browserWindow.loadURL('chrome://webrtc-internals')

@@ -4,7 +4,7 @@ import { type CloseResult, WindowClosedError } from './window-closed-error.ts'
 
 const logger = rootLogger.namespace('window-handle')
 
-/** One window, from its making to its end. */
+/** One window, from its creation until it closes. */
 export class WindowHandle {
   /** The window's kind. */
   readonly name: string
@@ -20,7 +20,7 @@ export class WindowHandle {
     this.browserWindow = browserWindow
     this.windowId = browserWindow.id
     this.webContentsId = page.id
-    // Nobody waits for most windows to be ready.
+    // Most windows' readiness is never awaited, so avoid an unhandled rejection.
     this.#ready.promise.catch(() => undefined)
 
     page.ipc.once('orvelle.ipc-ready', () => {
@@ -39,7 +39,7 @@ export class WindowHandle {
     return { name: this.name, windowId: this.windowId, webContentsId: this.webContentsId }
   }
 
-  /** The window and its page are there and work. */
+  /** Whether the window and its page exist and the page has not crashed. */
   get isAlive(): boolean {
     const { browserWindow } = this
     return (
@@ -47,17 +47,17 @@ export class WindowHandle {
     )
   }
 
-  /** Resolves when the page says that it takes commands, and fails when the window or the page's process ends before. */
+  /** Resolves when the page signals that it is ready; rejects if the window closes or its renderer exits first. */
   whenReady(): Promise<void> {
     return this.#ready.promise
   }
 
-  /** Resolves when the window has gone or its page process has ended. */
+  /** Resolves when the window has closed or its renderer process has exited. */
   whenClosed(): Promise<CloseResult> {
     return this.#closed.promise
   }
 
-  /** Loads a page, which learns from its address in which window it runs. */
+  /** Loads a page, with the window's identity in its URL. */
   navigateTo(page: string, query: Record<string, string> = {}): Promise<void> {
     const identity = {
       'window.name': this.name,

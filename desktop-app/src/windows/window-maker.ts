@@ -5,7 +5,7 @@ import { takeSteps } from './kinds/window-steps.ts'
 import type { WindowHandle } from './window-handle.ts'
 import type { WindowManager } from './window-manager.ts'
 
-/** Carries out the plan of a window's kind. */
+/** Creates a window from the plan for its kind. */
 export class WindowMaker {
   readonly #manager: WindowManager
   readonly #windows: BrowserWindowOrvelle
@@ -15,7 +15,7 @@ export class WindowMaker {
     this.#windows = windows
   }
 
-  /** Answers once the page has loaded and every step is done; a window that doesn't get there is taken away. */
+  /** Resolves once the page has loaded and every step is done. If either fails, the window is destroyed. */
   async make(name: string, plan: WindowPlan, requested: WindowCreationOptions = {}): Promise<WindowHandle> {
     const options: WindowCreationOptions = Object.fromEntries(plan.options.map((name) => [name, requested[name]]))
     const settings = plan.settings(options)

@@ -9,10 +9,10 @@ import type { WindowSwitches } from './window-switches.ts'
 
 const logger = rootLogger.namespace('window-manager')
 
-/** Makes every window and tells the others when one has gone. */
+/** Creates every window and notifies the others when one has closed. */
 export class WindowManager {
   readonly #switches: WindowSwitches
-  /** The living windows by contents id, in the order they were made. */
+  /** The open windows by WebContents id, in order of creation. */
   readonly #handles = new Map<number, WindowHandle>()
 
   constructor(switches: WindowSwitches) {
@@ -48,7 +48,7 @@ export class WindowManager {
     else logger.error('RENDERER_CRASHED render process exited', { ...details, [errorTrackingKey]: true })
   }
 
-  /** Gives a freshly loaded window and each of the others the two ends of a message channel. */
+  /** Connects a newly loaded window to each of the others with a message channel. */
   #introduce(newcomer: WindowHandle): void {
     const others = this.#others(newcomer)
     const ports = others.map((other) => {
@@ -69,5 +69,5 @@ function addContacts(window: WindowHandle, contacts: WindowHandle[], ports: Mess
   window.browserWindow.webContents.postMessage('ipc-registry:ports-added', records, ports)
 }
 
-/** "call-quality-dialog" as "Call Quality Dialog". */
+/** Turns "call-quality-dialog" into "Call Quality Dialog". */
 const titleOf = (name: string) => name.replaceAll('-', ' ').replace(/\b\w/g, (letter) => letter.toUpperCase())

@@ -5,7 +5,7 @@ export interface WindowSwitches {
   isDirectIpc: boolean
 }
 
-/** What the command line asks of all windows: `--orvelle-debug=gallery,settings` and `--orvelle-direct-ipc`. */
+/** Parses the switches that apply to all windows: `--orvelle-debug=gallery,settings` and `--orvelle-direct-ipc`. */
 export function windowSwitches(commandLine: string[]): WindowSwitches {
   const debugNames = commandLine
     .filter((argument) => argument.startsWith('--orvelle-debug='))

@@ -1,6 +1,6 @@
 import type { WindowPlan } from './window-plan.ts'
 
-/** The two windows that nobody sees; the main process makes them for itself. */
+/** The two hidden windows, which only the main process creates. */
 export const hiddenProcesses = {
   'background-renderer': hiddenProcess('background-renderer'),
   'remote-control-process': hiddenProcess('remote-control'),

@@ -8,7 +8,7 @@ import type { NewWindow } from './window-steps.ts'
 const logger = rootLogger.namespace('window-controller')
 const restMs = 1000
 
-/** Keeps the session window's place for its next opening, each time that the window has come to rest. */
+/** Saves the session window's bounds for its next opening, each time it has stopped moving or resizing. */
 export function rememberedBounds({ window, options: { zoom = 1 } }: NewWindow): void {
   let timer: NodeJS.Timeout | undefined
   const remember = () => {

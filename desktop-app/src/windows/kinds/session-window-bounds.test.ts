@@ -11,7 +11,7 @@ test.each([
   expect(isWorthRemembering({ x: 0, y: 0, width, height }, zoom)).toBe(expected)
 })
 
-test('a place is remembered as fractions of its display, in a fixed order', () => {
+test('bounds are saved as fractions of the display, in a fixed order', () => {
   const secondDisplay = { x: 2000, y: 0, width: 2000, height: 1000 }
   const fractions = asFractionsOf(secondDisplay, { x: 2100, y: 250, width: 500, height: 500 })
   expect(JSON.stringify(fractions)).toBe('{"x":0.05,"y":0.25,"width":0.25,"height":0.5}')

@@ -7,7 +7,7 @@ export function isWorthRemembering(window: Rectangle, zoom: number): boolean {
   return window.height > Math.round(height * zoom) || window.width > Math.round(width * zoom)
 }
 
-/** The window's place as fractions of its display, so that it can reopen on a display of another size. */
+/** Returns the window's bounds as fractions of its display, so that it can reopen on a display of another size. */
 export function asFractionsOf(display: Rectangle, window: Rectangle): Rectangle {
   return {
     x: Math.abs(window.x - display.x) / display.width,

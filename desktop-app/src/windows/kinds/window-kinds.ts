@@ -29,7 +29,7 @@ import {
 /** The page's timers and drawing keep full speed while the window is hidden. */
 const unthrottled = { backgroundThrottling: false }
 
-/** The windows that processes ask for. */
+/** The kinds of window that processes can request. */
 export const windowKinds: Record<WindowKind, WindowPlan> = {
   ...dialogKinds,
   /** The session window. */
@@ -181,7 +181,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     beforeLoad: [aspectRatioHeld, serveShell],
     afterLoad: [zoomed, tracked()],
   },
-  /** The share box: a frame round the part of the screen that a member shares. */
+  /** The share box: a frame around the part of the screen that a member shares. */
   'Screen region to share': {
     page: 'share-box',
     options: ['bounds'],

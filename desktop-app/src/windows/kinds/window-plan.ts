@@ -2,15 +2,15 @@ import type { BrowserWindowConstructorOptions } from 'electron'
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import type { WindowStep } from './window-steps.ts'
 
-/** What one kind of window is: its page, its settings and what happens around the load. */
+/** Describes one kind of window: its page, its settings and the steps before and after the load. */
 export interface WindowPlan {
   /** The page's package, `packages/proc-PAGE`. */
   page: string
-  /** What the opener decides; its other options are ignored. */
+  /** The options that the caller may set; all others are ignored. */
   options: (keyof WindowCreationOptions)[]
-  /** Options without which no window is made, each with the error's text. */
+  /** The required options, each with the error message for when it is missing. */
   required?: Partial<Record<keyof WindowCreationOptions, string>>
-  /** How the window is made; the opener's bounds and zoom come on top. */
+  /** The constructor options; the caller's bounds and zoom are added to them. */
   settings: (options: WindowCreationOptions) => BrowserWindowConstructorOptions
   beforeLoad?: WindowStep[]
   afterLoad?: WindowStep[]

@@ -13,12 +13,12 @@ const zoomIntervalMs = 100
 export interface NewWindow {
   handle: WindowHandle
   window: BrowserWindow
-  /** What the opener asked for. */
+  /** The options that the caller passed. */
   options: WindowCreationOptions
   windows: BrowserWindowOrvelle
 }
 
-/** One thing done to a new window; the next step waits until it is done. */
+/** One step in setting up a new window. Steps run in order, and each is awaited. */
 export type WindowStep = (made: NewWindow) => unknown
 
 export async function takeSteps(made: NewWindow, steps: WindowStep[] = []): Promise<void> {
@@ -44,7 +44,7 @@ export const onTop =
   ({ window }) =>
     window.setAlwaysOnTop(true, level)
 
-/** A window that is made to stay on top does so among its like, not above the pop-ups. */
+/** Puts an always-on-top window on the normal level, below the pop-ups. */
 export const onTopIfAsked: WindowStep = (made) => made.window.isAlwaysOnTop() && onTop('normal')(made)
 
 /** From here on the window follows the scale of its display. */
@@ -55,7 +55,7 @@ export const tracked =
 
 export const trackedAtScaledSize: WindowStep = (made) => tracked({ scaledBounds: made.options.bounds })(made)
 
-/** The page's zoom follows the display already while the window is being moved. */
+/** Updates the page's zoom during a move, not only at its end. */
 export const followingMoves: WindowStep = ({ window, windows }) => {
   let timer: NodeJS.Timeout | undefined
   window.on('move', () => {
@@ -66,14 +66,14 @@ export const followingMoves: WindowStep = ({ window, windows }) => {
   })
 }
 
-/** The window manager may push a new window aside; by now it lets it be. */
+/** Restores the position once the window manager has placed the window. */
 export const backInPlace: WindowStep = ({ window, options: { bounds } }) => {
   if (!bounds) return
   window.setPosition(bounds.x, bounds.y)
   logger.info('Moved overlay into position', { bounds, windowId: window.id })
 }
 
-/** Only the frame of the share box is there; its inside shows the desktop and lets clicks through. */
+/** Shapes the share box as a frame, so that its inside shows the desktop and lets clicks through. */
 export const shapedAsFrame: WindowStep = ({ window }) => {
   const shape = () => window.setShape(shareBoxShape(window.getBounds()))
   window.on('resize', shape)
@@ -89,14 +89,14 @@ export const closeLeftToPage: WindowStep = ({ window, windows }) =>
     page.send(CLOSE_REQUESTED)
   })
 
-/** Later, without holding up the other steps; a window that has gone by then is left in peace. */
+/** Runs the steps after a delay, without blocking the others. They are skipped if the window is destroyed by then. */
 export const after =
   (delayMs: number, ...steps: WindowStep[]): WindowStep =>
   (made) => {
     setTimeout(() => takeLater(steps, made), delayMs)
   }
 
-/** The first time that the window reports the event. */
+/** Runs the steps the first time that the window emits the event. */
 export const on =
   (event: 'focus' | 'ready-to-show', ...steps: WindowStep[]): WindowStep =>
   (made) => {

@@ -7,13 +7,13 @@ import { centreOf, withSize } from './window-geometry.ts'
 
 const logger = rootLogger.namespace('browser-window-orvelle')
 const stepMs = 16
-/** Out of the way of every size on the way. */
+/** A temporary maximum size that no intermediate size reaches. */
 const openMaximum = 4000
 
 export interface AnimatedResize {
-  /** A side not given stays as it is. */
+  /** An omitted side keeps its size. */
   newSize: Partial<Size>
-  /** Multiplies the sides given. */
+  /** Multiplies the sides of `newSize`. */
   zoom: number
   durationMs: number
   center?: boolean
@@ -21,7 +21,7 @@ export interface AnimatedResize {
   updateMaxSize?: boolean
 }
 
-/** Resizes a window in steps, about 60 a second, and answers at the last one. */
+/** Resizes a window in steps, about 60 a second, and resolves after the last one. */
 export async function resizeAnimated(window: BrowserWindow, request: AnimatedResize): Promise<void> {
   const { newSize, zoom, durationMs, center, updateMaxSize } = request
   const from = sizeOf(window.getSize())

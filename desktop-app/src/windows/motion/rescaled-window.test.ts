@@ -10,7 +10,7 @@ test.each([
   ['goes back to its old size', 150, 100, 'top-left', at(100, 100, 450, 300), at(100, 100, 300, 200)],
   ['grows about its centre', 100, 150, 'center', at(100, 100, 300, 200), at(25, 50, 450, 300)],
   ['has whole sides', 100, 125, 'top-left', at(0, 0, 333, 200), at(0, 0, 416, 250)],
-] as const)('a window that meets another scale %s', (_, from, to, align, bounds, expected) => {
+] as const)('a window that moves to another scale %s', (_, from, to, align, bounds, expected) => {
   expect(rescaledWindow({ bounds, ...unlimited }, { from, to }, align)).toEqual({ bounds: expected, ...unlimited })
 })
 

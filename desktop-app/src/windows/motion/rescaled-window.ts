@@ -2,18 +2,18 @@ import type { Rectangle } from 'electron'
 
 export interface ScaledWindow {
   bounds: Rectangle
-  /** Width and height, as the window reports them: 0 stands for no limit. */
+  /** Width and height, as the window reports them: 0 means no limit. */
   minimum: number[]
   maximum: number[]
 }
 
-/** A window that was sized for one display scale, sized for another; both in percent. */
+/** Converts a window's bounds and size limits from one display scale to another, both in percent. */
 export function rescaledWindow(
   { bounds, minimum, maximum }: ScaledWindow,
   scale: { from: number; to: number },
   align: 'top-left' | 'center',
 ) {
-  // Dividing last keeps whole numbers whole: 100 × 1.1 would be rounded up to 111.
+  // Divide last to avoid floating-point error: 100 × 1.1 would be rounded up to 111.
   const scaled = (side: number) => (side * scale.to) / scale.from
   const limit = ([width = 0, height = 0]: number[]): [number, number] => [
     Math.ceil(scaled(width)),

@@ -10,7 +10,7 @@ export interface SizeLimits {
   maxHeight?: number
 }
 
-/** Applies the given limits one after the other. A window's limits come in pairs: the side not given stays as it is. */
+/** Applies the given limits in turn. Limits are set in pairs, so an omitted side keeps its current value. */
 export function applySizeLimits(window: BrowserWindow, limits: SizeLimits): void {
   const { maxHeight, maxWidth, minHeight, minWidth } = limits
   const maximum = () => pairOf(window.getMaximumSize(), 3000)

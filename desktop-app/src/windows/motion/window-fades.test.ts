@@ -2,7 +2,7 @@ import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { WindowFades } from './window-fades.ts'
 
-/** As much of a window as a fade touches. */
+/** Has only the members that a fade uses. */
 function fakeWindow(state = { isVisible: true, isMinimized: false, opacity: 1 }) {
   const window = {
     isDestroyed: () => false,
@@ -20,7 +20,7 @@ function fakeWindow(state = { isVisible: true, isMinimized: false, opacity: 1 })
 const fades = new WindowFades()
 beforeEach(() => void vi.useFakeTimers())
 
-test('a fade out answers when the window is hidden', async () => {
+test('a fade-out resolves when the window is hidden', async () => {
   const { state, window } = fakeWindow()
   const fadeOut = fades.fadeOut(window, 175)
   expect(state).toMatchObject({ isVisible: true, opacity: expect.closeTo(0.988, 3) })
@@ -29,7 +29,7 @@ test('a fade out answers when the window is hidden', async () => {
   expect(state).toMatchObject({ isVisible: false, opacity: 0 })
 })
 
-test('the last wish wins when a window is faded in while it fades out', async () => {
+test('a fade-in cancels a running fade-out', async () => {
   const { state, window } = fakeWindow()
   const fadeOut = fades.fadeOut(window, 175)
   await vi.advanceTimersByTimeAsync(50)
@@ -39,7 +39,7 @@ test('the last wish wins when a window is faded in while it fades out', async ()
   expect(state).toMatchObject({ isVisible: true, opacity: 1 })
 })
 
-test('a fade in brings back a minimised window at once', () => {
+test('a fade-in restores a minimised window at once', () => {
   const { state, window } = fakeWindow({ isVisible: false, isMinimized: true, opacity: 1 })
   fades.fadeIn(window, 175)
   expect(state).toEqual({ isVisible: false, isMinimized: false, opacity: 1 })

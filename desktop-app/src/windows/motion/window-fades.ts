@@ -7,7 +7,7 @@ interface Fade {
   end: (completed: boolean) => void
 }
 
-/** Fades windows in and out. A fade stops an opposite one on the same window, so that the last wish wins. */
+/** Fades windows in and out. A fade cancels an opposite one on the same window, so the last call wins. */
 export class WindowFades {
   readonly #running = new Set<Fade>()
 
@@ -22,7 +22,7 @@ export class WindowFades {
     void this.#run(window, 0, 1, durationMs)
   }
 
-  /** Answers when the window is hidden, or when a fade in has taken over. */
+  /** Resolves when the window is hidden, or when a fade-in has taken over. */
   async fadeOut(window: BrowserWindow, durationMs: number): Promise<void> {
     if (window.isVisible() && window.getOpacity() === 0) return
     window.setOpacity(1)

@@ -4,7 +4,7 @@ export function centreOf({ x, y, width, height }: Rectangle): Point {
   return { x: x + width / 2, y: y + height / 2 }
 }
 
-/** Where a window stands once it has a new size: its top edge stays, its sides stay inside the work area. */
+/** Returns a window's bounds after a resize: its top edge stays, and its sides are kept inside the work area. */
 export function withSize(window: Rectangle, size: Size, workArea: Rectangle): Rectangle {
   const width = Math.round(size.width)
   const rightLimit = workArea.x + workArea.width

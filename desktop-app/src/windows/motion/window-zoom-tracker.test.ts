@@ -24,7 +24,7 @@ function trackedWindow(options = {}) {
   return { state, window, display, tracker, zooms }
 }
 
-test('a window that comes to rest on a display of another scale follows it', () => {
+test('a window that is moved to a display with another scale is rescaled', () => {
   const { state, window, display, zooms } = trackedWindow()
   window.emit('moved')
   expect(zooms).toEqual([])
@@ -43,7 +43,7 @@ test.each([undefined, NaN, 0, -1])('a scale of %s changes nothing, now or later'
   expect(state.bounds).toMatchObject({ width: 450, height: 300 })
 })
 
-test('a window made at its scaled size keeps it and gets its zoom when it is first shown', () => {
+test('a window created at its scaled size keeps it and gets its zoom when it is first shown', () => {
   const { state, window, zooms } = trackedWindow({ scaledBounds: { x: 0, y: 0, width: 300, height: 200 } })
   expect(zooms).toEqual([])
   window.emit('show')

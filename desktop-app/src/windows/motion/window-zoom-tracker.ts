@@ -3,13 +3,13 @@ import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windo
 import { rescaledWindow } from './rescaled-window.ts'
 
 export interface DisplayScales {
-  /** The scale of the display that a window stands on, in percent; nothing when it can't be found out. */
+  /** Returns the scale of a window's display in percent, or undefined if it is unknown. */
   getDisplayScaleFactorForWindow(nativeWindowId: number): number | undefined
 }
 
 type Options = Partial<ZoomTrackingOptions>
 
-/** Keeps a window's size, size limits and page zoom in step with the scale of the display it stands on. */
+/** Keeps a window's size, size limits and page zoom in sync with the scale of its display. */
 export class WindowZoomTracker {
   readonly #window: BrowserWindow
   readonly #options: Options
@@ -27,20 +27,20 @@ export class WindowZoomTracker {
     this.#nativeId = Number(window.getMediaSourceId().split(':')[1])
     this.#lastFactor = this.displayScale
     window.on('moved', this.#onMoved)
-    // A window made at a size that is already scaled only lacks its page's zoom.
+    // A window that was created at a scaled size only needs its page's zoom.
     if (!options.scaledBounds) return
     if (window.isVisible()) this.#onFirstShown()
     else window.once('show', this.#onFirstShown)
   }
 
-  /** The scale of the window's display now, in percent. */
+  /** The current scale of the window's display, in percent. */
   get displayScale(): number {
     if (this.#window.isDestroyed()) return this.#lastFactor
     const scale = this.#scales.getDisplayScaleFactorForWindow(this.#nativeId)
     return scale !== undefined && scale > 0 ? scale : this.#lastFactor
   }
 
-  /** Follows the display if its scale has changed; the overrides hold for this one time. */
+  /** Rescales the window if its display's scale has changed. The overrides apply to this call only. */
   update(overrides?: Options): void {
     const scale = this.displayScale
     if (scale !== this.#lastFactor) this.#applyScale(scale, { ...this.#options, ...overrides })
