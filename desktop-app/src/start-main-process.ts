@@ -68,7 +68,7 @@ export async function startMainProcess(): Promise<void> {
   background
     .whenReady()
     .then(() => {
-      leaveQuitTo(background, netLogger)
+      deferQuitTo(background, netLogger)
       startLogUpload()
       remoteControl.enableTolvaneLogging().catch((error: unknown) => {
         logger.warn('Failed to enable the log upload of the remote control process', { [errorTrackingKey]: error })
@@ -92,7 +92,7 @@ function applyUserDataFolder(): void {
 }
 
 /** Defers the first quit request to the background process, which ends the session and then the application. */
-function leaveQuitTo(background: WindowHandle, netLogger: NetLogger): void {
+function deferQuitTo(background: WindowHandle, netLogger: NetLogger): void {
   app.once('before-quit', (event) => {
     if (!background.isAlive) return
     event.preventDefault()

@@ -69,12 +69,12 @@ async function measureEvents(pages: Client<BenchPage>[], service: MainEcho, sock
     return { time: performance.now() - start, wrong: inOrder.filter((isInOrder) => !isInOrder).length }
   }
   const events = await timeTicks(
-    pages.map((page) => page.hearTicks(eventCount)),
+    pages.map((page) => page.receiveTicks(eventCount)),
     () => service.listenerCount('tick') === pages.length,
     (index) => service.emit('tick', index),
   )
   const bare = await timeTicks(
-    pages.map((page) => page.hearBareTicks(eventCount, portOf(sockets))),
+    pages.map((page) => page.receiveBareTicks(eventCount, portOf(sockets))),
     () => sockets.clients.size === pages.length,
     (index) => sockets.clients.forEach((socket) => socket.send(String(index))),
   )

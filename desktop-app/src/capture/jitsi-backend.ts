@@ -183,15 +183,15 @@ export class JitsiBackend extends ChatBackendBase implements Hosted<Contract> {
 
   #reportOwnId(): void {
     const id = this.conference?.id()
-    if (id) this.#tellSession('Failed to report the own id: ', (session) => session.setJitsiId(id, true))
+    if (id) this.#notifySession('Failed to report the own id: ', (session) => session.setJitsiId(id, true))
   }
 
   #updateUsersOfFrontend(): void {
-    this.#tellSession('Update users of frontend failed: ', (session) => session.updateUsersOfFrontend())
+    this.#notifySession('Update users of frontend failed: ', (session) => session.updateUsersOfFrontend())
   }
 
   /** Calls the session without waiting for the reply. */
-  #tellSession(failure: string, tell: (session: Client<SessionApi>) => Promise<void>): void {
+  #notifySession(failure: string, tell: (session: Client<SessionApi>) => Promise<void>): void {
     if (!this.sessionAPI) return
     tell(this.sessionAPI).catch((error: unknown) => this.logger.warn(failure, { [errorTrackingKey]: error }))
   }

@@ -2,11 +2,11 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { getUserMedia } from '@orvelle/webrtc/get-user-media.ts'
 
-const nowhere = { x: 0, y: 0, width: 0, height: 0 }
+const emptyBounds = { x: 0, y: 0, width: 0, height: 0 }
 
 /** The display whose windows the capture conference captures. */
 export const captureDisplay: { info: OrvelleDisplay } = {
-  info: { displayId: 0, bounds: nowhere, workArea: nowhere, scaleFactor: 1, spaceId: -1 },
+  info: { displayId: 0, bounds: emptyBounds, workArea: emptyBounds, scaleFactor: 1, spaceId: -1 },
 }
 
 /** From this many pixels on, the frame rate is halved. */

@@ -7,7 +7,7 @@ type ScreenShareOptions = Pick<ConferenceConnectOptions, 'disableSimulcast' | 'p
 const codecs = ['vp9', 'vp8']
 const ladder = { low: 625_000, standard: 1_250_000, high: 2_500_000, ssHigh: 2_500_000 }
 
-/** How shared windows are encoded: as the cloud sets it, and else for sharp text. */
+/** The encoding options for shared windows: the cloud's settings, with defaults that favour sharp text. */
 export function screenShareOptions({
   disableSimulcast,
   p2pCodecPreference = codecs,

@@ -3,7 +3,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 
 const logger = rootLogger.namespace('window-video-renderer')
 const checkIntervalMs = 1000
-const checksThatNudge = [1, 3]
+const checksThatRequestFrames = [1, 3]
 const lastCheck = 8
 
 interface Watched {
@@ -43,7 +43,7 @@ export class WindowFrameHealthMonitor {
         logger.info('Remote window started rendering frames.', { check, remoteWindowId, jitsiId, frameCount })
         return onStreamStarted()
       }
-      if (checksThatNudge.includes(check)) onStreamDelayed()
+      if (checksThatRequestFrames.includes(check)) onStreamDelayed()
       if (check < lastCheck) return this.#scheduleCheck(check + 1, countFrames)
       const text = 'Window frame rendering delayed: 8s late'
       logger.error(text, { remoteWindowId, jitsiId, [errorTrackingKey]: new Error(text) })

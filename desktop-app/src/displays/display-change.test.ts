@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { compareDisplays, type DisplayFacts, judgeDisplays } from './display-change.ts'
+import { compareDisplays, type DisplayFacts, classifyDisplayChange } from './display-change.ts'
 
 const bounds = { x: 0, y: 0, width: 1920, height: 1080 }
 const workArea = { ...bounds, height: 1040 }
@@ -41,5 +41,5 @@ test.each([
   ],
   [display, [], 'removed'],
 ])('with %j as the current display, %j means: %s', (current, present, verdict) => {
-  expect(judgeDisplays(current, present, (before, after) => before.rotation !== after.rotation)).toBe(verdict)
+  expect(classifyDisplayChange(current, present, (before, after) => before.rotation !== after.rotation)).toBe(verdict)
 })

@@ -31,13 +31,13 @@ export function compareDisplays(
 }
 
 /** What a display change means for the display that the application is on. */
-export type DisplayVerdict = 'no-display-yet' | 'modified' | 'unmodified' | 'removed' | 'same-under-new-id'
+export type DisplayChangeKind = 'no-display-yet' | 'modified' | 'unmodified' | 'removed' | 'same-under-new-id'
 
-export function judgeDisplays<Facts extends DisplayFacts>(
+export function classifyDisplayChange<Facts extends DisplayFacts>(
   current: Facts | null,
   present: Facts[],
   isChanged: (before: Facts, after: Facts) => boolean,
-): DisplayVerdict {
+): DisplayChangeKind {
   if (!current) return 'no-display-yet'
   const same = present.find(({ id }) => id === current.id)
   if (same) return isChanged(current, same) ? 'modified' : 'unmodified'

@@ -8,7 +8,7 @@ import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-em
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import type { Screen } from '@orvelle/shell/electron.ts'
-import { compareDisplays, judgeDisplays } from './display-change.ts'
+import { compareDisplays, classifyDisplayChange } from './display-change.ts'
 
 const logger = rootLogger.namespace('screen-service')
 /** Plugging a display in or out causes a burst of events; only the last one has the final state. */
@@ -91,12 +91,12 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
 
   #onChange(change: Change): void {
     clearTimeout(this.#settling)
-    this.#settling = setTimeout(() => void this.#react(change), settleMs)
+    this.#settling = setTimeout(() => void this.#handleChange(change), settleMs)
   }
 
-  async #react(change: Change): Promise<void> {
+  async #handleChange(change: Change): Promise<void> {
     const present = this.#screen.getAllDisplays()
-    switch (judgeDisplays(this.#current, present, this.#isChanged)) {
+    switch (classifyDisplayChange(this.#current, present, this.#isChanged)) {
       case 'no-display-yet':
         logger.info('No configured display yet. Ignoring display change.')
         return
@@ -110,11 +110,11 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
         logger.info('Selected display was modified. Reconfiguring.')
         this.#current = present.find(({ id }) => id === this.#current?.id) ?? null
     }
-    await this.#tellSession(change)
+    await this.#notifySession(change)
     this.#announce()
   }
 
-  async #tellSession(change: Change): Promise<void> {
+  async #notifySession(change: Change): Promise<void> {
     try {
       this.#session ??= sessionApiClient()
       await this.#session.changeDisplay({ osChange: true, targetDisplay: null, fromPicker: false, ...change })

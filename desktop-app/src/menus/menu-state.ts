@@ -21,7 +21,7 @@ export class MenuState extends EventEmitter<{ changed: [facts: MenuFacts] }> {
   facts: MenuFacts = { isLoggedIn: false, isInSession: false, recentOrvelles: [], displays: [], currentDisplay: null }
   readonly #feeds = new Map<string, End>()
   /** Nothing tells when a window registers its name. */
-  readonly #timer = setInterval(() => void this.#lookAround(), intervalMs)
+  readonly #timer = setInterval(() => void this.#poll(), intervalMs)
 
   constructor(screens: ScreenService) {
     super()
@@ -39,7 +39,7 @@ export class MenuState extends EventEmitter<{ changed: [facts: MenuFacts] }> {
     this.emit('changed', this.facts)
   }
 
-  async #lookAround(): Promise<void> {
+  async #poll(): Promise<void> {
     const registry = getWebContentsRegistry()
     try {
       this.#change({ isInSession: registry.get('gallery') !== undefined })

@@ -26,7 +26,7 @@ const trackerWaitMs = 1000
 const resizeWaitMs = 1500
 
 /** Returns the window with that id, unless it is destroyed. */
-function living(id: number): BrowserWindow | undefined {
+function findWindow(id: number): BrowserWindow | undefined {
   const window = BrowserWindow.fromId(id)
   return window && !window.isDestroyed() ? window : undefined
 }
@@ -45,49 +45,49 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     this.#videos = videos
   }
 
-  readonly showInactive = (id: number) => living(id)?.showInactive()
-  readonly hide = (id: number) => living(id)?.hide()
-  readonly minimize = (id: number) => living(id)?.minimize()
-  readonly blur = (id: number) => living(id)?.blur()
-  readonly moveAbove = (id: number, mediaSourceId: string) => living(id)?.moveAbove(mediaSourceId)
-  readonly isVisible = (id: number) => living(id)?.isVisible() ?? false
-  readonly isFocused = (id: number) => living(id)?.isFocused() ?? false
-  readonly isDestroyed = (id: number) => !living(id)
-  readonly getBounds = (id: number) => living(id)?.getBounds() ?? null
-  readonly getZoom = (id: number) => living(id)?.webContents.getZoomFactor() ?? 1
-  readonly getMediaSourceId = (id: number) => living(id)?.getMediaSourceId()
-  readonly getWebContentsId = (id: number) => living(id)?.webContents.id
-  readonly setPosition = (id: number, x: number, y: number) => living(id)?.setPosition(x, y)
-  readonly setCenter = (id: number) => living(id)?.center()
-  readonly setAspectRatio = (id: number, ratio: number, exempt?: Size) => living(id)?.setAspectRatio(ratio, exempt)
-  readonly setResizable = (id: number, isResizable: boolean) => living(id)?.setResizable(isResizable)
-  readonly setAlwaysOnTop = (id: number, isOnTop: boolean) => living(id)?.setAlwaysOnTop(isOnTop)
-  readonly setIgnoreMouseEvents = (id: number, ignore: boolean) => living(id)?.setIgnoreMouseEvents(ignore)
-  readonly setHasShadow = (id: number, hasShadow: boolean) => living(id)?.setHasShadow(hasShadow)
-  readonly setOpacity = (id: number, opacity: number) => living(id)?.setOpacity(opacity)
+  readonly showInactive = (id: number) => findWindow(id)?.showInactive()
+  readonly hide = (id: number) => findWindow(id)?.hide()
+  readonly minimize = (id: number) => findWindow(id)?.minimize()
+  readonly blur = (id: number) => findWindow(id)?.blur()
+  readonly moveAbove = (id: number, mediaSourceId: string) => findWindow(id)?.moveAbove(mediaSourceId)
+  readonly isVisible = (id: number) => findWindow(id)?.isVisible() ?? false
+  readonly isFocused = (id: number) => findWindow(id)?.isFocused() ?? false
+  readonly isDestroyed = (id: number) => !findWindow(id)
+  readonly getBounds = (id: number) => findWindow(id)?.getBounds() ?? null
+  readonly getZoom = (id: number) => findWindow(id)?.webContents.getZoomFactor() ?? 1
+  readonly getMediaSourceId = (id: number) => findWindow(id)?.getMediaSourceId()
+  readonly getWebContentsId = (id: number) => findWindow(id)?.webContents.id
+  readonly setPosition = (id: number, x: number, y: number) => findWindow(id)?.setPosition(x, y)
+  readonly setCenter = (id: number) => findWindow(id)?.center()
+  readonly setAspectRatio = (id: number, ratio: number, exempt?: Size) => findWindow(id)?.setAspectRatio(ratio, exempt)
+  readonly setResizable = (id: number, isResizable: boolean) => findWindow(id)?.setResizable(isResizable)
+  readonly setAlwaysOnTop = (id: number, isOnTop: boolean) => findWindow(id)?.setAlwaysOnTop(isOnTop)
+  readonly setIgnoreMouseEvents = (id: number, ignore: boolean) => findWindow(id)?.setIgnoreMouseEvents(ignore)
+  readonly setHasShadow = (id: number, hasShadow: boolean) => findWindow(id)?.setHasShadow(hasShadow)
+  readonly setOpacity = (id: number, opacity: number) => findWindow(id)?.setOpacity(opacity)
   readonly getCursorScreenPoint = () => screen.readCursorScreenPoint()
   readonly getDisplayNearestPoint = (point: Point) => screen.getDisplayNearestPoint(point).workArea
   readonly getDisplayForWindowBounds = (bounds: Rectangle) => this.getDisplayNearestPoint(centreOf(bounds))
 
   /** Returns as soon as the fade has begun. */
   fadeIn(id: number, durationMs = fadeMs): void {
-    const window = living(id)
+    const window = findWindow(id)
     if (window) this.#fades.fadeIn(window, durationMs)
   }
 
   /** Resolves when the window is hidden, or when a fade-in has taken over. */
   async fadeOut(id: number, durationMs = fadeMs): Promise<void> {
-    const window = living(id)
+    const window = findWindow(id)
     if (window) await this.#fades.fadeOut(window, durationMs)
   }
 
   focus(id: number): void {
     app.focus({ steal: true })
-    living(id)?.focus()
+    findWindow(id)?.focus()
   }
 
   moveTop(id: number, steal = false): void {
-    const window = living(id)
+    const window = findWindow(id)
     if (!window || window.isAlwaysOnTop()) return
     if (steal) app.focus({ steal })
     if (window.isMinimized()) window.restore()
@@ -98,19 +98,19 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   }
 
   toggleAlwaysOnTop(id: number): void {
-    const window = living(id)
+    const window = findWindow(id)
     window?.setAlwaysOnTop(!window.isAlwaysOnTop())
   }
 
   toggleMaximize(id: number): void {
-    const window = living(id)
+    const window = findWindow(id)
     if (window?.isMaximized()) window.unmaximize()
     else window?.maximize()
   }
 
   /** Answers after the resize event, if there is one, so that the caller can tell it from a resize by the user. */
   async setBounds(id: number, bounds: Partial<Rectangle>): Promise<void> {
-    const window = living(id)
+    const window = findWindow(id)
     if (!window) return
     if (window.isMaximized()) window.unmaximize()
     const sizeBefore = window.getSize()
@@ -122,7 +122,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   }
 
   centerOnDisplayAtPoint(id: number, point: Point): void {
-    const window = living(id)
+    const window = findWindow(id)
     if (!window) return
     const display = screen.getDisplayNearestPoint(point)
     logger.info(`Centering window ${id} on display ${display.id} at point ${point.x}, ${point.y}`)
@@ -142,7 +142,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   }
 
   setBoundsConstraints(id: number, constraints: WindowSizeConstraints): void {
-    const window = living(id)
+    const window = findWindow(id)
     if (window) applySizeLimits(window, constraints)
   }
 
@@ -155,7 +155,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     accountForZoom = false,
     updateMaxSize = false,
   ): Promise<void> {
-    const window = living(id)
+    const window = findWindow(id)
     if (!window) return
     if (accountForZoom) await pollUntil(() => this.#windowsToZoom.has(id), trackerWaitMs)
     const tracker = this.#windowsToZoom.get(id)
@@ -168,7 +168,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   trackToAdjustZoom({ wid, ...options }: ZoomTrackingOptions): number {
     logger.info('Tracking window to adjust its zoom automatically', { wid })
     if (this.#windowsToZoom.has(wid)) return 1
-    const window = living(wid)
+    const window = findWindow(wid)
     if (!window) {
       logger.warn("Can't track a window that does not exist or was destroyed", { wid })
       return 1
@@ -202,7 +202,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
 
   /** Accepts a WebContents id as well as a window id. */
   getZoomFactor(id: number): number {
-    const page = webContents.fromId(id) ?? living(id)?.webContents
+    const page = webContents.fromId(id) ?? findWindow(id)?.webContents
     if (page) return page.getZoomFactor()
     logger.error('Tried to get zoom factor for webContents that we are unaware of.')
     return 1
@@ -216,7 +216,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   }
 
   subscribeToWindowEvents(id: number): void {
-    const window = living(id)
+    const window = findWindow(id)
     if (!window || window.webContents.isDestroyed()) return
     const relay = (source: NodeJS.EventEmitter, event: 'focus' | 'blur' | 'move' | 'resize' | 'zoom-changed') => {
       const listener = () => this.emit(`${event}-${id}`)
@@ -229,7 +229,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   }
 
   async onClosed(id: number): Promise<void> {
-    const window = living(id)
+    const window = findWindow(id)
     if (!window) throw new Error(`No Browserwindow found for ${id}`)
     await new Promise<void>((resolve) => window.once('closed', resolve))
   }
@@ -237,7 +237,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   /** Hides and closes the window. If its page prevents the close, the window is destroyed after a delay. */
   close(id: number): void {
     logger.info(`[BrowserWindowOrvelle] close ${id}`)
-    const window = living(id)
+    const window = findWindow(id)
     if (!window) return
     this.#closing.add(id)
     const timer = setTimeout(() => window.destroy(), destroyAfterCloseMs)

@@ -1,7 +1,7 @@
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
 import type { WindowPlan } from './kinds/window-plan.ts'
-import { takeSteps } from './kinds/window-steps.ts'
+import { runSteps } from './kinds/window-steps.ts'
 import type { WindowHandle } from './window-handle.ts'
 import type { WindowManager } from './window-manager.ts'
 
@@ -27,9 +27,9 @@ export class WindowMaker {
     const window = handle.browserWindow
     const made = { handle, window, options, windows: this.#windows }
     try {
-      await takeSteps(made, plan.beforeLoad)
+      await runSteps(made, plan.beforeLoad)
       await handle.navigateTo(plan.page, options.queryParams)
-      await takeSteps(made, plan.afterLoad)
+      await runSteps(made, plan.afterLoad)
     } catch (error) {
       if (!window.isDestroyed()) window.destroy()
       throw error

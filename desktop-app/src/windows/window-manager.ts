@@ -24,7 +24,7 @@ export class WindowManager {
     const handle = new WindowHandle(name, window)
     logger.info('New window created', handle.ids)
     this.#handles.set(handle.webContentsId, handle)
-    if (this.#switches.isDirectIpc) window.webContents.on('did-finish-load', () => this.#introduce(handle))
+    if (this.#switches.isDirectIpc) window.webContents.on('did-finish-load', () => this.#connectToOthers(handle))
     if (this.#switches.debugWindows.has(name)) {
       logger.info('Opening devtools for window', { name })
       window.webContents.openDevTools({ title: `Orvelle - ${titleOf(name)}` })
@@ -49,7 +49,7 @@ export class WindowManager {
   }
 
   /** Connects a newly loaded window to each of the others with a message channel. */
-  #introduce(newcomer: WindowHandle): void {
+  #connectToOthers(newcomer: WindowHandle): void {
     const others = this.#others(newcomer)
     const ports = others.map((other) => {
       const { port1, port2 } = new MessageChannelMain()

@@ -163,7 +163,7 @@ export class Conference extends DelegatingEventEmitter<ConferenceEvents> {
   }
 
   /** Calls the background process without waiting for the reply. */
-  tellMain(tell: (main: Client<Main>) => Promise<void>): void {
+  notifyMain(tell: (main: Client<Main>) => Promise<void>): void {
     const { mainWebContentsProxy } = this.#setup
     if (!mainWebContentsProxy) return
     tell(mainWebContentsProxy).catch((error: unknown) => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Device, hasDeviceListChangedMeaningfully, judgeDeviceChange } from './device-changes.ts'
+import { type Device, hasDeviceListChangedMeaningfully, assessDeviceChange } from './device-changes.ts'
 
 const microphone = (deviceId: string, label = deviceId): Device => ({ kind: 'audioinput', deviceId, label })
 const others: Device[] = [
@@ -36,11 +36,11 @@ test.each([
     'preferred mic is back',
   ],
 ])('microphone: %s', (_what, devices, inUse, judgement) => {
-  expect(judgeDeviceChange(devices, inUse).microphone).toBe(judgement)
+  expect(assessDeviceChange(devices, inUse).microphone).toBe(judgement)
 })
 
 test('a removed camera or speaker is reported', () => {
   const inUse = { cameraId: 'cam', speakerId: 'box' }
-  expect(judgeDeviceChange(others, inUse)).toMatchObject({ isCameraGone: false, areSpeakersGone: false })
-  expect(judgeDeviceChange([], inUse)).toMatchObject({ isCameraGone: true, areSpeakersGone: true })
+  expect(assessDeviceChange(others, inUse)).toMatchObject({ isCameraGone: false, areSpeakersGone: false })
+  expect(assessDeviceChange([], inUse)).toMatchObject({ isCameraGone: true, areSpeakersGone: true })
 })

@@ -26,11 +26,11 @@ export function hasDeviceListChangedMeaningfully(previous: Device[] | undefined,
 }
 
 /** Decides which of the devices in use must be replaced, given a new device list. */
-export function judgeDeviceChange(devices: Device[], inUse: DevicesInUse): DeviceChange {
+export function assessDeviceChange(devices: Device[], inUse: DevicesInUse): DeviceChange {
   const find = (kind: MediaDeviceKind, id?: string) =>
     devices.find((device) => device.kind === kind && device.deviceId === id)
   return {
-    microphone: judgeMicrophone(
+    microphone: assessMicrophone(
       devices.filter(({ kind }) => kind === 'audioinput'),
       inUse,
     ),
@@ -39,7 +39,7 @@ export function judgeDeviceChange(devices: Device[], inUse: DevicesInUse): Devic
   }
 }
 
-function judgeMicrophone(
+function assessMicrophone(
   microphones: Device[],
   { microphone, preferredMicrophoneId }: DevicesInUse,
 ): DeviceChange['microphone'] {

@@ -4,7 +4,7 @@ import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devi
 import { chooseDefaultDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
 import type { MediaType } from '../library/conference-library.ts'
 import type { Conference } from './conference.ts'
-import { type Device, hasDeviceListChangedMeaningfully, judgeDeviceChange } from './device-changes.ts'
+import { type Device, hasDeviceListChangedMeaningfully, assessDeviceChange } from './device-changes.ts'
 import { enumerateConferenceDevices } from './enumerate-conference-devices.ts'
 import type { UserDevices } from './user-devices.ts'
 
@@ -68,7 +68,7 @@ export class DeviceFallback {
   #processDeviceListChange(devices: Device[]): void {
     const { microphone } = this.#devices
     const preferredMicrophoneId = getPreferredDevices().micDeviceId
-    const change = judgeDeviceChange(devices, {
+    const change = assessDeviceChange(devices, {
       microphone,
       preferredMicrophoneId,
       cameraId: this.#conference.jitsiConference.getLocalVideoTrack()?.getDeviceId(),

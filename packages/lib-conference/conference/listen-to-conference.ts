@@ -12,13 +12,13 @@ export function listenToConference(conference: Conference, scope: Scope): void {
   listen(scope, jitsiConference, 'conference.endpoint_message_received', (sender, message) => {
     if ((message as { event?: unknown } | null)?.event === 'SPEECH') return logTranscript(message as Speech)
     const envelope = parsePeerEnvelope(message, sender.getId())
-    if (envelope) conference.tellMain((main) => main.receiveFromDataChannel(envelope))
+    if (envelope) conference.notifyMain((main) => main.receiveFromDataChannel(envelope))
   })
   listen(scope, jitsiConference, 'conference.messageReceived', (senderId, text, deliveryStamp, _nickname, ...rest) => {
     const [isGuest, messageId] = rest
     const senderName = jitsiConference.getParticipantById(senderId)?.getDisplayName()
     const record = routeChatMessage({ senderId, senderName, text, deliveryStamp, isGuest, messageId }, conference.id())
-    conference.tellMain((main) => main.receiveChatMessage(record))
+    conference.notifyMain((main) => main.receiveChatMessage(record))
   })
   listen(scope, jitsiConference, 'conference.error', (reason) => {
     logger.warn(`The server has refused a chat message: ${reason}`)

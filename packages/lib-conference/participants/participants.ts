@@ -63,7 +63,7 @@ export class Participants {
     if (!this.#conference.isJoined || track.isLocal() || !track.isVideoTrack()) return
     const jid = track.getParticipantId()
     this.#conference.logger.info('User added a desktop track', { jid })
-    this.#conference.tellMain((main) => main.setVideoTrackStatus(jid, true))
+    this.#conference.notifyMain((main) => main.setVideoTrackStatus(jid, true))
   }
 
   desktopTrackRemoved(track: Track): void {
@@ -75,7 +75,7 @@ export class Participants {
     }
     const jid = track.getParticipantId()
     logger.info('Desktop track was removed', { jid })
-    this.#conference.tellMain((main) => main.setVideoTrackStatus(jid, false))
+    this.#conference.notifyMain((main) => main.setVideoTrackStatus(jid, false))
   }
 
   kick(endpointId: string): void {

@@ -12,12 +12,12 @@ let isFollowing = false
 export function remoteControlClient(): Client<OrvelleNativeRemoteControl> {
   const webContentsId = getWebContentsRegistry().get('remote-control')
   if (webContentsId === undefined) throw new Error('remote-control channel not registered')
-  aimAt(webContentsId)
+  setTarget(webContentsId)
   followRestarts()
   return createProxy(target)
 }
 
-function aimAt(webContentsId: number): void {
+function setTarget(webContentsId: number): void {
   if (webContentsId === target.targetWebContentsId) return
   hostEnd.abort()
   hostEnd = new AbortController()
@@ -31,6 +31,6 @@ function followRestarts(): void {
   pageChannel()?.on('remote-control:process-crashed', (_event, { newWebcontentsId }: { newWebcontentsId: number }) => {
     const message = '[remote control client] remote control process crashed, updating webcontents id'
     console.log(message, target.targetWebContentsId, '->', newWebcontentsId)
-    aimAt(newWebcontentsId)
+    setTarget(newWebcontentsId)
   })
 }

@@ -19,7 +19,7 @@ export class LogFile {
     // After a failure, such as a full disk, the file may end in half a line.
     const bytes = Buffer.from(`${this.#isFailing ? '\n' : ''}${line}\n`)
     try {
-      if (this.#descriptor !== undefined && this.#size + bytes.length > sizeLimitBytes) this.#putAside()
+      if (this.#descriptor !== undefined && this.#size + bytes.length > sizeLimitBytes) this.#rotate()
       this.#descriptor ??= this.#open()
       fs.appendFileSync(this.#descriptor, bytes)
       this.#size += bytes.length
@@ -38,7 +38,7 @@ export class LogFile {
     return descriptor
   }
 
-  #putAside(): void {
+  #rotate(): void {
     fs.closeSync(this.#descriptor!)
     this.#descriptor = undefined
     fs.renameSync(this.#path, this.#path.replace(/\.log$/, '.old.log'))

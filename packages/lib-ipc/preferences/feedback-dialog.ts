@@ -1,5 +1,5 @@
 import { LocalStorageKey } from './local-storage-key.ts'
-import { readStoredNumber, storeText } from './stored-text.ts'
+import { readStoredNumber, storeString } from './stored-values.ts'
 
 const hiddenForDays = 14
 
@@ -7,7 +7,7 @@ const hiddenForDays = 14
 export function setHideFeedbackDialog(isHidden: boolean): void {
   const until = new Date()
   until.setDate(until.getDate() + hiddenForDays)
-  storeText(LocalStorageKey.HIDE_FEEBACK_DIALOG, isHidden ? String(until.getTime()) : null)
+  storeString(LocalStorageKey.HIDE_FEEBACK_DIALOG, isHidden ? String(until.getTime()) : null)
 }
 
 /** In milliseconds since 1970. */

@@ -1,11 +1,11 @@
 import { LocalStorageKey } from './local-storage-key.ts'
-import { readStoredNumber, storeText } from './stored-text.ts'
+import { readStoredNumber, storeString } from './stored-values.ts'
 
 const recentMs = 120_000
 
 /** In milliseconds since 1970. */
 export function setLastLogSubmissionTime(time: number): void {
-  storeText(LocalStorageKey.USER_LOG_SUBMISSION_TIMESTAMP, String(time))
+  storeString(LocalStorageKey.USER_LOG_SUBMISSION_TIMESTAMP, String(time))
 }
 
 export const getLastLogSubmissionTime = () => readStoredNumber(LocalStorageKey.USER_LOG_SUBMISSION_TIMESTAMP)

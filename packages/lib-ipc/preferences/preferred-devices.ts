@@ -1,5 +1,5 @@
 import { LocalStorageKey } from './local-storage-key.ts'
-import { storeText } from './stored-text.ts'
+import { storeString } from './stored-values.ts'
 
 export interface PreferredDevices {
   cameraDeviceId?: string
@@ -17,6 +17,6 @@ export function getPreferredDevices(): PreferredDevices {
 }
 
 // Null clears the preference.
-export const setPreferredCamera = (id: string | null) => storeText(LocalStorageKey.PREFERRED_CAMERA, id)
-export const setPreferredMicrophone = (id: string | null) => storeText(LocalStorageKey.PREFERRED_MIC, id)
-export const setPreferredSpeakers = (id: string | null) => storeText(LocalStorageKey.PREFERRED_SPEAKERS, id)
+export const setPreferredCamera = (id: string | null) => storeString(LocalStorageKey.PREFERRED_CAMERA, id)
+export const setPreferredMicrophone = (id: string | null) => storeString(LocalStorageKey.PREFERRED_MIC, id)
+export const setPreferredSpeakers = (id: string | null) => storeString(LocalStorageKey.PREFERRED_SPEAKERS, id)

@@ -40,17 +40,17 @@ export class OnlineDetector extends DelegatingEventEmitter<{ 'online-status': [i
 
   override off(event: 'online-status', listener: OnlineListener): this {
     super.off(event, listener)
-    return this.#stopIfUnheard()
+    return this.#stopIfUnused()
   }
 
   readonly #follow = ({ type }: Event) => {
     this.isOnline = type === 'online'
     // The last listener may have been a `once` listener. If there was none, `start` was called to keep `isOnline`
     // current.
-    if (this.emit('online-status', this.isOnline)) this.#stopIfUnheard()
+    if (this.emit('online-status', this.isOnline)) this.#stopIfUnused()
   }
 
-  #stopIfUnheard(): this {
+  #stopIfUnused(): this {
     return this.listenerCount('online-status') === 0 ? this.stop() : this
   }
 }

@@ -1,5 +1,5 @@
 import type { IpcRenderer } from 'electron'
-import { answerWindow } from './answer-window.ts'
+import { handleWindowRequest } from './handle-window-request.ts'
 import { type MainChannel, mainProcess, type PageMessage } from './main-process.ts'
 import { pageChannel } from './page-channel.ts'
 
@@ -50,7 +50,7 @@ export class WebContentsRegistry implements WebContentsNames {
   }
 
   readonly #answer = (event: PageMessage, operation: unknown, ...args: unknown[]) =>
-    answerWindow(event, this, operations, operation, args)
+    handleWindowRequest(event, this, operations, operation, args)
 }
 
 /** A window's client of the registry; each operation is a synchronous request to the main process. */

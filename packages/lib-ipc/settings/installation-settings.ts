@@ -148,7 +148,7 @@ export function readInstallationSettings(
   for (const name of names) {
     const standard = table[name][0]
     const variable = environmentNameOf(name)
-    const value = environment[variable] === undefined ? given[name] : fromText(environment[variable], standard)
+    const value = environment[variable] === undefined ? given[name] : parseVariable(environment[variable], standard)
     if (value === undefined && environment[variable] === undefined) settings[name] = standard
     else if (isLike(value, standard)) settings[name] = value
     else {
@@ -182,7 +182,7 @@ function kindOf(standard: Setting): string {
 }
 
 /** Parses an environment variable as the setting's type; returns undefined if that fails. */
-function fromText(text: string, standard: Setting): unknown {
+function parseVariable(text: string, standard: Setting): unknown {
   if (typeof standard === 'boolean') return text === 'true' ? true : text === 'false' ? false : undefined
   if (typeof standard === 'number')
     return text.trim() !== '' && Number.isFinite(Number(text)) ? Number(text) : undefined

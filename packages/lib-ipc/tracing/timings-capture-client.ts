@@ -55,15 +55,15 @@ export class TimingsCaptureClient implements TimingsCapture {
 
   registerSource(listener: TimingsListener): void {
     this.addWebContentsToInform()
-    const heard = (_event: IpcRendererEvent, flag: TimingsFlag) => listener(flag)
-    this.#sources.set(listener, heard)
-    this.#page.on(timingsFlagChannel, heard)
+    const handler = (_event: IpcRendererEvent, flag: TimingsFlag) => listener(flag)
+    this.#sources.set(listener, handler)
+    this.#page.on(timingsFlagChannel, handler)
   }
 
   removeSource(listener: TimingsListener): void {
     this.removeWebContentsToInform()
-    const heard = this.#sources.get(listener)
-    if (heard) this.#page.off(timingsFlagChannel, heard)
+    const handler = this.#sources.get(listener)
+    if (handler) this.#page.off(timingsFlagChannel, handler)
     this.#sources.delete(listener)
   }
 

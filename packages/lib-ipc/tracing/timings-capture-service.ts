@@ -1,4 +1,4 @@
-import { answerWindow } from '../rpc/answer-window.ts'
+import { handleWindowRequest } from '../rpc/handle-window-request.ts'
 import { type MainProcess, mainProcess } from '../rpc/main-process.ts'
 import { type TimingsFlag, timingsChannel, timingsFlagChannel } from '../rpc/request-durations.ts'
 import {
@@ -52,7 +52,7 @@ export class TimingsCaptureService {
     shell.ipcMain.on(timingsChannel, (event, operation, ...args) => {
       const isAboutWindow = operation === 'addWebContentsToInform' || operation === 'removeWebContentsToInform'
       const isAboutSender = isAboutWindow && typeof args[0] !== 'number'
-      answerWindow(event, this, windowOperations, operation, isAboutSender ? [event.sender.id] : args)
+      handleWindowRequest(event, this, windowOperations, operation, isAboutSender ? [event.sender.id] : args)
     })
     shell.ipcMain.handle(timingsAsyncChannel, (_event, operation, sortKey) =>
       operation === 'asyncReport' ? this.report(sortKey as TimingsSortKey) : undefined,
@@ -105,16 +105,16 @@ export class TimingsCaptureService {
   /** The listener is called each time capture is enabled or disabled. */
   registerSource(listener: TimingsListener): void {
     console.log('[timings service] registerSource')
-    const heard = (_event: unknown, flag: unknown) => listener(flag as TimingsFlag)
-    this.#sources.set(listener, heard)
+    const handler = (_event: unknown, flag: unknown) => listener(flag as TimingsFlag)
+    this.#sources.set(listener, handler)
     this.#shell.ipcMain.setMaxListeners(20)
-    this.#shell.ipcMain.on(timingsFlagChannel, heard)
+    this.#shell.ipcMain.on(timingsFlagChannel, handler)
   }
 
   removeSource(listener: TimingsListener): void {
     console.log('[timings service] removeSource')
-    const heard = this.#sources.get(listener)
-    if (heard) this.#shell.ipcMain.off(timingsFlagChannel, heard)
+    const handler = this.#sources.get(listener)
+    if (handler) this.#shell.ipcMain.off(timingsFlagChannel, handler)
     this.#sources.delete(listener)
   }
 

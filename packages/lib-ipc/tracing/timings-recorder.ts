@@ -55,10 +55,11 @@ export interface TimingsReport {
 
 const descending = (field: 'rate' | 'lastChanged' | 'ma1') => (a: TimingReportRow, b: TimingReportRow) =>
   b[field] - a[field]
-const compareTexts = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
+const compareStrings = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
 const orders = {
-  name: (a: TimingReportRow, b: TimingReportRow) => compareTexts(a.channel, b.channel) || compareTexts(a.key, b.key),
+  name: (a: TimingReportRow, b: TimingReportRow) =>
+    compareStrings(a.channel, b.channel) || compareStrings(a.key, b.key),
   rate: descending('rate'),
   lastChanged: descending('lastChanged'),
   latency: descending('ma1'),

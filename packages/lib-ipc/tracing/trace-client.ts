@@ -1,5 +1,5 @@
 import type { IpcRenderer } from 'electron'
-import { type SpanPlace, type TraceAbort, traceChannels, type TraceLine, type Tracer } from './tracer.ts'
+import { type SpanRef, type TraceAbort, traceChannels, type TraceLine, type Tracer } from './tracer.ts'
 
 /** Forwards a window's traces to the main process. Failures are logged, never thrown. */
 export class TraceClient implements Tracer {
@@ -15,8 +15,8 @@ export class TraceClient implements Tracer {
   log = (line: TraceLine) => void this.#send('log', line)
   warn = (line: TraceLine) => void this.#send('warn', line)
   error = (line: TraceLine) => void this.#send('error', line)
-  startSpan = (span: SpanPlace) => void this.#send('startSpan', span)
-  finishSpan = (span: SpanPlace) => void this.#send('finishSpan', span)
+  startSpan = (span: SpanRef) => void this.#send('startSpan', span)
+  finishSpan = (span: SpanRef) => void this.#send('finishSpan', span)
 
   async #send(operation: keyof Tracer, payload: unknown): Promise<void> {
     try {

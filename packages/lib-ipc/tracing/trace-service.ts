@@ -5,7 +5,7 @@ import { LogFile } from '../logging/log-file.ts'
 import { logsFolder } from '../logging/logs-folder.ts'
 import type { MainChannel } from '../rpc/main-process.ts'
 import { setOwnTracer } from './own-tracer.ts'
-import { type SpanPlace, type TraceAbort, traceChannels, type TraceLine, type Tracer } from './tracer.ts'
+import { type SpanRef, type TraceAbort, traceChannels, type TraceLine, type Tracer } from './tracer.ts'
 
 /** A trace's name becomes a file name, so only these names are accepted. */
 const knownTraces = ['connection']
@@ -67,7 +67,7 @@ export class TraceService implements Tracer {
     this.log(line)
   }
 
-  startSpan({ traceName, spanId, parentSpanId }: SpanPlace): void {
+  startSpan({ traceName, spanId, parentSpanId }: SpanRef): void {
     const trace = this.#traces.get(traceName)
     if (!trace) {
       // Log instead of throwing: tracing must not break the operation that it traces.
@@ -80,7 +80,7 @@ export class TraceService implements Tracer {
     trace.levels.set(spanId, level)
   }
 
-  finishSpan({ traceName, spanId, parentSpanId }: SpanPlace): void {
+  finishSpan({ traceName, spanId, parentSpanId }: SpanRef): void {
     const trace = this.#find(traceName)
     if (!trace) return
     this.#write(traceName, `${indent(levelOf(trace, { spanId }))}FINISH [span_id=${spanId}]`)
@@ -114,7 +114,7 @@ export class TraceService implements Tracer {
   }
 }
 
-function levelOf(trace: TraceRecord, { spanId, parentSpanId }: Omit<SpanPlace, 'traceName'>): number {
+function levelOf(trace: TraceRecord, { spanId, parentSpanId }: Omit<SpanRef, 'traceName'>): number {
   const parentLevel = parentSpanId === undefined ? undefined : trace.levels.get(parentSpanId)
   return parentLevel === undefined ? (trace.levels.get(spanId) ?? trace.pendingSpans) : parentLevel + 1
 }

@@ -1,13 +1,13 @@
 import type { AbortReason } from './abort-reason.ts'
 
 /** Identifies a span in IPC messages. */
-export interface SpanPlace {
+export interface SpanRef {
   traceName: string
   spanId: string
   parentSpanId?: string
 }
-export type TraceLine = SpanPlace & { msg: string }
-export type TraceAbort = SpanPlace & { reason: AbortReason; details?: string }
+export type TraceLine = SpanRef & { msg: string }
+export type TraceAbort = SpanRef & { reason: AbortReason; details?: string }
 
 /** Writes traces: the main process's service itself, or a window's client of it. */
 export interface Tracer {
@@ -17,8 +17,8 @@ export interface Tracer {
   log(line: TraceLine): void
   warn(line: TraceLine): void
   error(line: TraceLine): void
-  startSpan(span: SpanPlace): void
-  finishSpan(span: SpanPlace): void
+  startSpan(span: SpanRef): void
+  finishSpan(span: SpanRef): void
 }
 
 export const traceChannels = {

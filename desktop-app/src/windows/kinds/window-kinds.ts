@@ -6,7 +6,7 @@ import type { WindowPlan } from './window-plan.ts'
 import {
   after,
   aspectRatioHeld,
-  backInPlace,
+  positionRestored,
   clickThrough,
   closeLeftToPage,
   closed,
@@ -119,7 +119,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       webPreferences: unthrottled,
     }),
     beforeLoad: [clickThrough, onTop('pop-up-menu'), onAllWorkspaces, placed],
-    afterLoad: [after(500, backInPlace)],
+    afterLoad: [after(500, positionRestored)],
   },
   'sharing-overlay': {
     page: 'sharing-overlay',

@@ -21,7 +21,7 @@ export interface NewWindow {
 /** One step in setting up a new window. Steps run in order, and each is awaited. */
 export type WindowStep = (made: NewWindow) => unknown
 
-export async function takeSteps(made: NewWindow, steps: WindowStep[] = []): Promise<void> {
+export async function runSteps(made: NewWindow, steps: WindowStep[] = []): Promise<void> {
   for (const step of steps) await step(made)
 }
 
@@ -67,7 +67,7 @@ export const followingMoves: WindowStep = ({ window, windows }) => {
 }
 
 /** Restores the position once the window manager has placed the window. */
-export const backInPlace: WindowStep = ({ window, options: { bounds } }) => {
+export const positionRestored: WindowStep = ({ window, options: { bounds } }) => {
   if (!bounds) return
   window.setPosition(bounds.x, bounds.y)
   logger.info('Moved overlay into position', { bounds, windowId: window.id })
@@ -93,7 +93,7 @@ export const closeLeftToPage: WindowStep = ({ window, windows }) =>
 export const after =
   (delayMs: number, ...steps: WindowStep[]): WindowStep =>
   (made) => {
-    setTimeout(() => takeLater(steps, made), delayMs)
+    setTimeout(() => runLater(steps, made), delayMs)
   }
 
 /** Runs the steps the first time that the window emits the event. */
@@ -101,10 +101,10 @@ export const on =
   (event: 'focus' | 'ready-to-show', ...steps: WindowStep[]): WindowStep =>
   (made) => {
     const source: NodeJS.EventEmitter = made.window
-    source.once(event, () => takeLater(steps, made))
+    source.once(event, () => runLater(steps, made))
   }
 
-function takeLater(steps: WindowStep[], made: NewWindow): void {
+function runLater(steps: WindowStep[], made: NewWindow): void {
   if (made.window.isDestroyed()) return
-  logger.errorIfFails('Window step failed', takeSteps(made, steps))
+  logger.errorIfFails('Window step failed', runSteps(made, steps))
 }

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { Size } from 'electron'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { screen, type BrowserWindow } from '@orvelle/shell/electron.ts'
-import { sizeOnTheWay } from './size-on-the-way.ts'
+import { interpolateSize } from './interpolate-size.ts'
 import { centreOf, withSize } from './window-geometry.ts'
 
 const logger = rootLogger.namespace('browser-window-orvelle')
@@ -39,7 +39,7 @@ export async function resizeAnimated(window: BrowserWindow, request: AnimatedRes
       await delay(stepMs)
       if (window.isDestroyed()) return
       elapsedMs = performance.now() - startedAt
-      const size = sizeOnTheWay(from, to, Math.min(1, elapsedMs / durationMs))
+      const size = interpolateSize(from, to, Math.min(1, elapsedMs / durationMs))
       const workArea = screen.getDisplayNearestPoint(centreOf(window.getBounds())).workArea
       window.setBounds(withSize(window.getBounds(), size, workArea))
       if (center) window.center()

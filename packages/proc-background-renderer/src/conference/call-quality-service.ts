@@ -85,11 +85,12 @@ export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
     const isSubscribed = await this.#options.jitsiBackend.subscribeToLocalStats(kind, channel, ownId)
     if (!isSubscribed) console.warn('failed to register for stats')
     if (!isSubscribed || signal.aborted) return
-    const take = (_sender: unknown, statistics: unknown) => this.#take(source, statistics as LocalConferenceStatistics)
+    const take = (_sender: unknown, statistics: unknown) =>
+      this.#onStatistics(source, statistics as LocalConferenceStatistics)
     signal.addEventListener('abort', ownTransport().listen(channel, take))
   }
 
-  #take(source: Source, { packetLoss, ...others }: LocalConferenceStatistics): void {
+  #onStatistics(source: Source, { packetLoss, ...others }: LocalConferenceStatistics): void {
     if (!packetLoss) return
     const statistics = { packetLoss, ...others }
     this.#latest[source] = statistics
@@ -103,12 +104,12 @@ export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
     while (!signal.aborted) {
       const { report } = await timings.asyncReport()
       const reading = report.find(({ key }) => key === 'getWindowVisibleData')
-      if (reading && !signal.aborted) this.#takeTiming(reading)
+      if (reading && !signal.aborted) this.#onTiming(reading)
       await new Promise((resolve) => setTimeout(resolve, timingsIntervalMs))
     }
   }
 
-  #takeTiming({ ma1, ma2, ma3, n, lastRates }: TimingReportRow): void {
+  #onTiming({ ma1, ma2, ma3, n, lastRates }: TimingReportRow): void {
     const avgRate = lastRates.reduce((sum, rate) => sum + rate, 0) / lastRates.length
     this.#timing = { getWindowVisibleData: { avg15secs: ma1, avg1min: ma2, avg5min: ma3, n, avgRate } }
     const { av, capturer } = this.#latest

@@ -103,7 +103,7 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
 
   protected override onConferenceUniqueIdSet(meetingId: string, params: ConferenceOpenParams): void {
     super.onConferenceUniqueIdSet(meetingId, params)
-    this.#tellSession((session) => session.setJitsiMeetingUniqueId(meetingId))
+    this.#notifySession((session) => session.setJitsiMeetingUniqueId(meetingId))
   }
 
   protected override onTrackAdded(track: Track): void {
@@ -142,7 +142,7 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
       if (track.isLocal()) for (const source of stream?.getTracks() ?? []) source.stop()
       this.emit('video-stream', { ...removed, stream: null })
     }
-    if (this.conference) this.#tellSession((session) => session.updateUsersOfFrontend())
+    if (this.conference) this.#notifySession((session) => session.updateUsersOfFrontend())
   }
 
   /** A camera that is off stays off when it is reopened. */
@@ -166,22 +166,22 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
 
     const avJid = conference.id()
     this.logger.info('Received AV jid after joining session', { avJid })
-    this.#tellSession((session) => session.setJitsiId(avJid, false))
-    this.#tellSession((session) => session.updateUsersOfFrontend())
+    this.#notifySession((session) => session.setJitsiId(avJid, false))
+    this.#notifySession((session) => session.updateUsersOfFrontend())
 
     const toggles = this.#pendingToggles ?? []
     this.#pendingToggles = undefined
-    void this.#carryOut(toggles)
+    void this.#applyToggles(toggles)
   }
 
-  async #carryOut(toggles: boolean[]): Promise<void> {
+  async #applyToggles(toggles: boolean[]): Promise<void> {
     for (const isEnabled of toggles) await this.toggleLocalVideo(isEnabled)
   }
 
   #onMicrophoneAdded(track: LocalTrack): void {
     this.audioTrack = track
     if (!this.muteLocalUserOnJoin) {
-      this.#tellSession((session) => session.updateUsersOfFrontend())
+      this.#notifySession((session) => session.updateUsersOfFrontend())
       return
     }
     this.muteLocalUserOnJoin = false // Only the first microphone of a session.
@@ -232,7 +232,7 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
   }
 
   /** Calls the session without waiting for the reply. */
-  #tellSession(tell: (session: NonNullable<typeof this.sessionAPI>) => Promise<unknown>): void {
+  #notifySession(tell: (session: NonNullable<typeof this.sessionAPI>) => Promise<unknown>): void {
     tell(this.sessionAPI!).catch((error: unknown) => {
       this.logger.warn('The session has not taken a report of the AV backend', { [errorTrackingKey]: error })
     })

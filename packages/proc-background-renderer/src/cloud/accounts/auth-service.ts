@@ -70,25 +70,25 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
   /** Returns the user who is still signed in from the last run. */
   async detectLoggedInUser(): Promise<UserProfile | null> {
     await auth.authStateReady()
-    return this.#tell(auth.currentUser && (await ensureUserProfile(auth.currentUser)))
+    return this.#publishProfile(auth.currentUser && (await ensureUserProfile(auth.currentUser)))
   }
 
   async signInWithEmail(email: string, password: string): Promise<UserProfile> {
     logger.info('Signing in with email')
     const { user } = await signInWithEmailAndPassword(auth, email, password)
-    return this.#tell(await ensureUserProfile(user))
+    return this.#publishProfile(await ensureUserProfile(user))
   }
 
   async signUpWithEmail(email: string, password: string, name: string): Promise<UserProfile> {
     logger.info('Signing up with email')
     const { user } = await createUserWithEmailAndPassword(auth, email, password)
     await this.sendEmailVerification()
-    return this.#tell(await ensureUserProfile(user, { name, customName: true }))
+    return this.#publishProfile(await ensureUserProfile(user, { name, customName: true }))
   }
 
   async signInWithExternalAuthProvider(provider: string, loginPage: string, userName?: string): Promise<UserProfile> {
     const user = await this.#externalSignIn.signIn(provider, loginPage, userName)
-    return this.#tell(await ensureUserProfile(user, { emailVerified: true }))
+    return this.#publishProfile(await ensureUserProfile(user, { emailVerified: true }))
   }
 
   authCredentialsReceived(loginTokenId: string): void {
@@ -144,11 +144,11 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     this.#stopVerification?.()
     this.#stopManagement?.()
     this.#stopVerification = this.#stopManagement = undefined
-    this.#tell(null)
+    this.#publishProfile(null)
     await signOut(auth)
   }
 
-  #tell<Profile extends UserProfile | null>(profile: Profile): Profile {
+  #publishProfile<Profile extends UserProfile | null>(profile: Profile): Profile {
     this.#profileSubscribers.emit(profile)
     this.#lastUserProfile = profile
     return profile

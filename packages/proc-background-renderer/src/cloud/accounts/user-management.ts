@@ -27,18 +27,18 @@ export function followUserManagement(uid: string, onRequest: (request: UserManag
       logger.info('Received user management update')
       const requests = found.data()?.requests
       if (!requests) return
-      const place = placeOfNext(requests)
-      if (place < 0) {
+      const index = indexOfNext(requests)
+      if (index < 0) {
         logger.info('No pending user management request')
         return
       }
-      if (place === marking) return
-      marking = place
-      const { deviceId, uid } = requests[place]!
+      if (index === marking) return
+      marking = index
+      const { deviceId, uid } = requests[index]!
       logger.info('Found user management request', { deviceId, uid })
-      const done = { ...requests[place]!, actedOn: true, lastUpdated: Timestamp.now() }
-      void mark(record, place, done).then(() => {
-        if (marking === place) marking = -1
+      const done = { ...requests[index]!, actedOn: true, lastUpdated: Timestamp.now() }
+      void mark(record, index, done).then(() => {
+        if (marking === index) marking = -1
         onRequest(done)
       })
     },
@@ -47,7 +47,7 @@ export function followUserManagement(uid: string, onRequest: (request: UserManag
 }
 
 /** Returns the index of the first pending request that isn't for another device, or -1. */
-function placeOfNext(requests: UserManagementRequest[], ownDevice = deviceId()): number {
+function indexOfNext(requests: UserManagementRequest[], ownDevice = deviceId()): number {
   return requests.findIndex(({ actedOn, deviceId: meant }) => {
     if (actedOn) return false
     if (!meant || meant === ownDevice) return true
@@ -60,12 +60,12 @@ function placeOfNext(requests: UserManagementRequest[], ownDevice = deviceId()):
  * Uses a transaction because a plain write is applied optimistically: if the cloud refused it, the rollback would make
  * the request look new each time.
  */
-async function mark(record: DocumentReference<Requests>, place: number, done: UserManagementRequest): Promise<void> {
+async function mark(record: DocumentReference<Requests>, index: number, done: UserManagementRequest): Promise<void> {
   try {
     await runTransaction(firestore, async (transaction) => {
       const stored = (await transaction.get(record)).data()?.requests
-      if (!stored?.[place]) return
-      const requests = stored.with(place, { ...stored[place], actedOn: true, lastUpdated: done.lastUpdated })
+      if (!stored?.[index]) return
+      const requests = stored.with(index, { ...stored[index], actedOn: true, lastUpdated: done.lastUpdated })
       transaction.update(record, { requests, lastUpdated: done.lastUpdated })
     })
   } catch (error) {

@@ -1,4 +1,4 @@
-const nobody = JSON.stringify({ uid: [] })
+const noUsers = JSON.stringify({ uid: [] })
 
 /** The values to use until the cloud's have been fetched. Objects are JSON strings, as in the cloud. */
 export const remoteConfigDefaults = {
@@ -7,7 +7,7 @@ export const remoteConfigDefaults = {
   showFullDisplayBorderWhenCapturing: true,
   anonymousAppTracking: true,
   screenShareVideoConfig: '{}',
-  focusMode2024: nobody,
-  useRemoteControlV2: nobody,
-  inlineWindowControls: nobody,
+  focusMode2024: noUsers,
+  useRemoteControlV2: noUsers,
+  inlineWindowControls: noUsers,
 }

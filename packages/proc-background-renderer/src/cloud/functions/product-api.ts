@@ -12,16 +12,16 @@ const keysPath = 'v1/apikey'
 /** The response is the only place where the token's secret appears. */
 export function requestNewAPIToken(user: User, note: string): Promise<ApiToken> {
   const token = callProductApi(keysPath, user, { method: 'POST', body: { note } })
-  return orPrint('[api] error requesting new api token:', token) as Promise<ApiToken>
+  return withErrorLog('[api] error requesting new api token:', token) as Promise<ApiToken>
 }
 
 export const getAllAPITokens = (user: User): Promise<ApiToken[]> =>
-  orPrint('[api] error requesting api tokens:', callProductApi(keysPath, user)) as Promise<ApiToken[]>
+  withErrorLog('[api] error requesting api tokens:', callProductApi(keysPath, user)) as Promise<ApiToken[]>
 
 export const revokeAPIToken = (user: User, id: string): Promise<unknown> =>
-  orPrint('[api] error revoking api token:', callProductApi(keysPath, user, { method: 'DELETE', body: { id } }))
+  withErrorLog('[api] error revoking api token:', callProductApi(keysPath, user, { method: 'DELETE', body: { id } }))
 
-async function orPrint(text: string, answer: Promise<unknown>): Promise<unknown> {
+async function withErrorLog(text: string, answer: Promise<unknown>): Promise<unknown> {
   try {
     return await answer
   } catch (error) {

@@ -2,7 +2,7 @@
  * Runs the operation that a window requests, if it is one of `operations`. A synchronous request blocks its window, so
  * this always replies.
  */
-export function answerWindow<Target extends object>(
+export function handleWindowRequest<Target extends object>(
   event: { returnValue?: unknown },
   target: Target,
   operations: readonly (keyof Target & string)[],

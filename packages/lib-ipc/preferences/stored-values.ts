@@ -1,7 +1,7 @@
 import type { LocalStorageKey } from './local-storage-key.ts'
 
 /** Stores the string; null removes the key. */
-export function storeText(key: LocalStorageKey, text: string | null): void {
+export function storeString(key: LocalStorageKey, text: string | null): void {
   if (text === null) localStorage.removeItem(key)
   else localStorage.setItem(key, text)
 }
