@@ -74,6 +74,10 @@ test('a host and two guests work in one shell, which ends with its window', { ti
   await ann.mainMenu.evaluate(attackShell, await contentsIdOf(ann, 'pairshell'))
   await toggleRemoteControl()
   await bobs.chooseMode('Control')
+  await vi.waitFor(async () => {
+    await xdotool(bob, 'mousemove', 0, 0, 'sleep', 0.3, 'mousemove', '--window', bobs.id, 200, 200, 'sleep', 1)
+    expect(await windowsTitled(bob, 'Orvelle - Remote Control')).toHaveLength(1)
+  }, patience)
   await bobs.type('touch allowed\n')
   await expect.poll(() => globSync('*', { cwd: home }), patience).toEqual(['allowed'])
 

@@ -10,6 +10,7 @@ declare global {
 }
 
 const fontFamily = "'FiraCode Nerd Font', monospace"
+const hyperlinkCommand = 8
 
 const logger = rootLogger.namespace('pairshell-renderer')
 
@@ -17,6 +18,8 @@ const logger = rootLogger.namespace('pairshell-renderer')
 export function createEmulator(): Terminal {
   const terminal = new Terminal({ fontFamily, logLevel: 'off' })
   ignoreHugeCounts(terminal.parser)
+  // A link stays plain text. A click on one would open a browser's question, which stops the page and so the output.
+  terminal.parser.registerOscHandler(hyperlinkCommand, () => true)
   return (globalThis.emulator = terminal)
 }
 
