@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { findFreePort } from '@orvelle/conference/testing/find-free-port.ts'
 import { TestMember } from '@orvelle/conference/testing/test-member.ts'
 import { startTestServer } from '@orvelle/conference/testing/test-server.ts'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { Application } from './application.ts'
 import { joinWith, openConferenceBrowser } from './fixtures/conference/conference-browser.ts'
 import type { LibraryMember } from './fixtures/conference/library-member.ts'
@@ -68,6 +69,33 @@ test('two see each other directly, three over the bridge, and two directly again
   await carl.page.evaluate(() => member.leave())
   await expectAllSeen([ann, bob])
   await expectAllSeen([ann, bob, await join('Carl again')])
+}, 180_000)
+
+test('a leave at any point of the negotiation logs no error, but a negotiation that fails does', async () => {
+  const pages = [await browser.openPage(), await browser.openPage()] as const
+  const errors: string[] = []
+  const serverLog = vi.spyOn(console, 'error').mockImplementation((...words) => errors.push(words.join(' ')))
+  onTestFinished(() => serverLog.mockRestore())
+  for (const page of pages) {
+    onTestFinished(() => page.context().close())
+    page.on('console', (line) => line.type() === 'error' && errors.push(line.text()))
+    page.on('pageerror', (error) => errors.push(String(error)))
+  }
+  const join = (page: Page, room: string) => joinWith(page, server.place(room, 'Ann'), room, true)
+
+  for (const stayMs of [0, 10, 25, 50, 100, 150, 200, 300, 450, 700]) {
+    const room = randomUUID()
+    await Promise.all(pages.map((page) => join(page, room)))
+    for (const page of pages) {
+      await sleep(stayMs)
+      await page.evaluate(() => member.leave())
+    }
+  }
+  expect(errors).toEqual([])
+
+  await pages[0].evaluate(`void (RTCPeerConnection.prototype.setRemoteDescription = () => Promise.reject("Refused"))`)
+  await join(pages[0], randomUUID())
+  await expect.poll(() => errors.join(), waiting).toContain('Refused')
 }, 180_000)
 
 test('members talk, get only the videos they want, and the first of them removes others', async () => {

@@ -45,11 +45,6 @@ export const leaveAdaptations: Record<string, Edit[]> = {
     skipWhenEnded('sendSessionInitiate(offerSdp)'),
     skipWhenEnded('sendSessionAccept(success, failure)'),
     {
-      file: session,
-      find: '            if (track.isVideoTrack()) {',
-      replace: '            if (track.isVideoTrack() && this._assertNotEnded()) {',
-    },
-    {
       file: conference,
       find: 'JitsiConference.prototype._startP2PSession = function (remoteJid) {',
       replace: `JitsiConference.prototype._startP2PSession = function (remoteJid) {
@@ -83,8 +78,8 @@ export const leaveAdaptations: Record<string, Edit[]> = {
   'a member who has left has no media': [
     {
       file: signalling,
-      find: '        const lastPresence = this.chatRoom.getLastPresence(owner);',
-      replace: '        const lastPresence = this.chatRoom?.getLastPresence(owner);',
+      find: '    getPeerMediaInfo(owner, mediaType) {',
+      replace: '    getPeerMediaInfo(owner, mediaType) {\n        if (!this.chatRoom) return undefined;',
     },
     {
       file: signalling,

@@ -159,6 +159,20 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       replace: '(this._isSharingScreen() ? bitrates.ssHigh ?? TPCUtils_1.HD_BITRATE : hdBitrate)',
     },
   ],
+  // Chromium refuses parameters that were read while another change was still being applied.
+  'changes of the video encodings take turns, and end with the connection': [
+    {
+      file: peerConnection,
+      find: '    this._senderVideoMaxHeight = frameHeight;\n',
+      replace: `    this._senderVideoMaxHeight = frameHeight;
+    const apply = () => this.signalingState === 'closed' ? undefined : this._applySenderVideoConstraints(frameHeight);
+    return this._encodingsChange = Promise.resolve(this._encodingsChange).then(apply, apply);
+};
+TraceablePeerConnection.prototype._applySenderVideoConstraints = function (frameHeight) {
+    var _a, _b, _c, _d, _e, _f, _g, _h;
+`,
+    },
+  ],
   'sources of the media types 0 and 1 are audio and video': [
     {
       file: session,

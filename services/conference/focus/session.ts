@@ -65,7 +65,13 @@ export class Session {
   async connect(jingle: Element, events: (link: MediaLink) => MediaEvents): Promise<void> {
     const remote = parseAddress(jingle)
     const { link } = this.endpoint
-    if (remote && link) await link.connect(remote, events(link))
+    if (!remote || !link) return
+    try {
+      await link.connect(remote, events(link))
+    } catch (error) {
+      // A leave or a new invitation closes the link, which fails a handshake that is still running.
+      if (this.endpoint.link === link) throw error
+    }
   }
 
   accept(foreign: Foreign): void {
