@@ -1,4 +1,3 @@
-import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { ComposedControl } from '../control/compose-control.ts'
 import type { Sharing } from '../sharing/sharing.ts'
 import type { LocalTerminals } from '../terminals/local-terminals.ts'
@@ -15,7 +14,7 @@ export interface PeerParts {
 }
 
 export interface PeerFeatures {
-  following: { requestToFollow(user: SessionUser): void }
+  following: { requestToFollow(peer: Peer): void }
   sharing: Pick<Sharing, 'forMember'>
   control: Pick<ComposedControl, 'addPeer'>
   viewing: Pick<Viewing, 'addPeer'>
@@ -36,7 +35,7 @@ export function composePeer(peer: Peer, features: PeerFeatures): PeerParts {
       ...features.terminals.addPeer(peer),
       WINDOW_BOUNDS_EVENT: (message) => surfaces.onBounds(message),
       STREAM_PUBLISH_FAILED: () => stream.reShare(),
-      REQUEST_FOLLOW: () => features.following.requestToFollow(peer.user),
+      REQUEST_FOLLOW: () => features.following.requestToFollow(peer),
     },
   }
 }

@@ -1,6 +1,7 @@
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
+import type { Peer } from '../peers/peer.ts'
 import type { SessionEvents } from './session-events.ts'
 import type { Sessions } from './sessions.ts'
 
@@ -37,15 +38,19 @@ export class Following {
   }
 
   /** A member asks to be followed; the user agrees by clicking the notification. */
-  requestToFollow(user: SessionUser): void {
+  requestToFollow({ user, scope }: Pick<Peer, 'user' | 'scope'>): void {
     logger.info('Received a request to follow user', { jid: user.jid })
     if (!FeatureFlagsService.instance().getFeatureFlag('follow_mode')) {
       return logger.info('Follow mode is disabled, ignoring request')
     }
     if (this.isFollowing(user)) return logger.info('Already following user')
-    const notification = new Notification('Follow Request', { body: `${user.name} requested you to follow them` })
-    notification.addEventListener('click', () => this.setFollowing(user), {
-      signal: this.#sessions.current?.scope.signal,
+    // With the tag, a member's repeated request replaces their earlier one.
+    const options = { body: `${user.name} requested you to follow them`, tag: user.jid }
+    const notification = new Notification('Follow Request', options)
+    const close = scope.add(() => notification.close())
+    notification.addEventListener('click', () => {
+      this.setFollowing(user)
+      close()
     })
   }
 
