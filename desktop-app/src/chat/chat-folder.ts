@@ -18,8 +18,10 @@ export class ChatFolder implements Hosted<ChatFiles> {
 
   async list(folder: string): Promise<{ name: string; size: number }[]> {
     const resolved = this.#resolve(folder)
+    // A session can end before its room's folders have been made.
+    const names = (await readdir(resolved).catch(ignoring('ENOENT'))) ?? []
     const files = await Promise.all(
-      (await readdir(resolved)).map(async (name) => {
+      names.map(async (name) => {
         const found = await stat(path.join(resolved, name)).catch(ignoring('ENOENT'))
         return found?.isFile() ? [{ name, size: found.size }] : []
       }),
