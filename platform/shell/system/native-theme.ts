@@ -21,4 +21,5 @@ class NativeTheme extends EventEmitter<{ updated: [] }> {
   }
 }
 
-export const nativeTheme = new NativeTheme()
+// Every page listens, and a session has more pages than Node's limit allows without a warning.
+export const nativeTheme = new NativeTheme().setMaxListeners(0)
