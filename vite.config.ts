@@ -9,7 +9,7 @@ const packages = path.join(import.meta.dirname, 'packages')
 /** Every window process is one page. All are built together, so that they share common chunks. */
 export default defineConfig({
   root: packages,
-  plugins: [vue(), fontLicence()],
+  plugins: [vue(), pageDocument(), fontLicence()],
   define: { __BUILD_ENVIRONMENT__: JSON.stringify(buildEnvironment) },
   build: {
     target: 'chrome130',
@@ -18,6 +18,16 @@ export default defineConfig({
     rollupOptions: { input: globSync('proc-*/index.html', { cwd: packages }).map((page) => path.join(packages, page)) },
   },
 })
+
+/** A page's index.html has only its title and script, unless it is a whole document. This adds the rest. */
+function pageDocument(): Plugin {
+  const wrap = (head: string) =>
+    `<!doctype html><html lang="en"><head><meta charset="utf-8" />${head}</head><body><div id="app"></div></body></html>`
+  return {
+    name: 'page-document',
+    transformIndexHtml: { order: 'pre', handler: (html) => (html.startsWith('<!doctype') ? html : wrap(html)) },
+  }
+}
 
 /** The fonts may only be distributed with their licence. */
 function fontLicence(): Plugin {
