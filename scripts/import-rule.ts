@@ -16,7 +16,8 @@ const allowedImports: Record<string, string[]> = {
   'platform/shell': [],
   'platform/webrtc': ['platform/native'],
   'platform/*': ['platform/shell'],
-  'services/cloud': ['packages/lib-ipc'],
+  'services/cloud': ['packages/lib-ipc', 'services/common'],
+  'services/*': ['services/common'],
 }
 const nativeModules = /^(x11|playwright-core|@roamhq\/wrtc|(@lydell\/)?node-pty)(\/|$)/
 

@@ -14,12 +14,11 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { setFlagsFromString } from 'node:v8'
+import { runSharedServer } from '@orvelle/services-common/run-shared-server.ts'
 import { type CloudOptions, startCloud } from './cloud.ts'
 import { findCloud } from './find-cloud.ts'
 import { outboxPath } from './outbox/outbox-page.ts'
 import { readOrMakeKey } from './store/key-file.ts'
-
-const startLimitMs = 15_000
 
 const { values } = parseArgs({
   options: {
@@ -46,43 +45,21 @@ const options: CloudOptions = {
 setFlagsFromString('--optimize-for-size')
 setFlagsFromString('--semi-space-growth-factor=1')
 process.umask(0o077) // the data is the user's alone
-// The parent that read our output may have exited while other clients still use the server.
-for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined)
-let isWanted = true
-const released = new Promise<void>((resolve) => {
-  if (!process.stdin.isTTY) process.stdin.resume().once('close', resolve)
-}).then(() => (isWanted = false))
 
 async function run({ folder, port }: CloudOptions): Promise<void> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const secret = readOrMakeKey(join(folder, 'cloud.key'))
   const address = `http://127.0.0.1:${port}`
   const outboxAddress = address + outboxPath(secret)
-  let isAnnounced = false
-  const announce = () => {
-    if (!isAnnounced) console.log(`Local cloud ready at ${address} (its mails: ${outboxAddress})`)
-    isAnnounced = true
-  }
-  let giveUpAt = Date.now() + startLimitMs
-  while (isWanted) {
-    const running = await findCloud(port, secret)
-    if (running) {
-      announce()
-      await Promise.race([running.ended, released])
-      giveUpAt = Date.now() + startLimitMs
-      continue
-    }
-    try {
-      await serve(announce, outboxAddress)
-      return
-    } catch (error) {
-      if (!isTaken(error) || Date.now() > giveUpAt) throw error
-      await sleep(100) // another start was faster and isn't ready yet, or the last server is just ending
-    }
-  }
+  await runSharedServer({
+    readyLine: `Local cloud ready at ${address} (its mails: ${outboxAddress})`,
+    find: () => findCloud(port, secret),
+    serve: (announce, released) => serve(outboxAddress, announce, released),
+    isTaken,
+  })
 }
 
-async function serve(announce: () => void, outboxAddress: string): Promise<void> {
+async function serve(outboxAddress: string, announce: () => void, released: Promise<unknown>): Promise<void> {
   const { cloud, connections, close } = await startCloud(options)
   cloud.documents.watch('mail', (changes) => {
     if (options.smtp) return

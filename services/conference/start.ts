@@ -15,10 +15,11 @@ import { createServer } from 'node:http'
 import type { Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
+import { runSharedServer } from '@orvelle/services-common/run-shared-server.ts'
 import { answerWhoIsThere, findServer } from './find-server.ts'
 import type { PublicAddress } from './focus/session.ts'
 
-const startLimitMs = 15_000
+const keyLimitMs = 15_000
 
 const { values } = parseArgs({
   options: {
@@ -37,43 +38,20 @@ const publicAddress: PublicAddress | undefined = origin
   : undefined
 const port = Number(values.port)
 
-// The parent that read our output may have exited while other clients still use the server.
-for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined)
-let isWanted = true
-const released = new Promise<void>((resolve) => {
-  if (!process.stdin.isTTY) process.stdin.resume().once('close', resolve)
-}).then(() => (isWanted = false))
-
 async function run(): Promise<void> {
   if (!keyFile) throw new Error('name the file with the key: --key-file=FILE')
   const key = await readKey(keyFile)
-  let isAnnounced = false
-  const announce = () => {
-    if (!isAnnounced) console.log(`Conference server ready at http://${host}:${port}`)
-    isAnnounced = true
-  }
-  let giveUpAt = Date.now() + startLimitMs
-  while (isWanted) {
-    const running = await findServer(host, port, key)
-    if (running) {
-      announce()
-      await Promise.race([running.ended, released])
-      giveUpAt = Date.now() + startLimitMs
-      continue
-    }
-    try {
-      await serve(key, announce)
-      return
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE' || Date.now() > giveUpAt) throw error
-      await sleep(100) // another start was faster, or the last server is just ending
-    }
-  }
+  await runSharedServer({
+    readyLine: `Conference server ready at http://${host}:${port}`,
+    find: () => findServer(host, port, key),
+    serve: (announce, released) => serve(key, announce, released),
+    isTaken: (error) => (error as NodeJS.ErrnoException).code === 'EADDRINUSE',
+  })
 }
 
 /** The cloud creates the key, and may still be starting. */
 async function readKey(file: string): Promise<string> {
-  for (const giveUpAt = Date.now() + startLimitMs; ; await sleep(50)) {
+  for (const giveUpAt = Date.now() + keyLimitMs; ; await sleep(50)) {
     try {
       return readFileSync(file, 'utf8').trim()
     } catch (error) {
@@ -82,7 +60,7 @@ async function readKey(file: string): Promise<string> {
   }
 }
 
-async function serve(key: string, announce: () => void): Promise<void> {
+async function serve(key: string, announce: () => void, released: Promise<unknown>): Promise<void> {
   const server = createServer()
   const connections = new Set<Socket>()
   server.on('connection', (socket) => {

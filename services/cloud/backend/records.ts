@@ -5,7 +5,7 @@ import { Timestamp } from '../documents/plain.ts'
 
 export const shortText = v.pipe(v.string(), v.maxLength(1000))
 export const emailAddress = v.pipe(v.string(), v.check(isEmailAddress, 'This is no e-mail address'))
-export const roomId = v.pipe(
+const roomId = v.pipe(
   v.string(),
   v.regex(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/, 'must be a lower-case UUID'),
 )

@@ -37,7 +37,7 @@ const simpleKinds = new Map<string, (content: unknown) => boolean>([
 ])
 
 export const deepestNesting = 20
-export const maxFields = 200
+const maxFields = 200
 
 export function parseFields(given: unknown, depth = 0): Fields {
   const entries = Object.entries(given === undefined ? {} : recordOf(given, 'fields'))

@@ -18,8 +18,6 @@ database.forceWebSockets()
 const project = { apiKey: 'local', projectId: 'orvelle', appId: 'local', storageBucket: 'orvelle' }
 let count = 0
 
-export type Client = ReturnType<typeof makeClient>
-
 /** Creates a client of the cloud on this port, with the unmodified SDK. */
 export function makeClient(port: number) {
   const app = initializeApp({ ...project, databaseURL: 'https://orvelle.firebaseio.com' }, `client ${count++}`)

@@ -15,7 +15,7 @@ import { TokenBucket } from '../signalling/token-bucket.ts'
 import { extendNumber } from './packet-numbers.ts'
 import { readRtp, type RtpPacket } from './rtp.ts'
 
-export interface Candidate {
+interface Candidate {
   foundation: string
   ip: string
   port: number

@@ -5,7 +5,7 @@ export const mediaKinds = ['audio', 'video'] as const
 export type Media = (typeof mediaKinds)[number]
 
 /** One RTP stream that a member announces. */
-export interface Source {
+interface Source {
   media: Media
   ssrc: number
   name: string | undefined
@@ -13,7 +13,7 @@ export interface Source {
 }
 
 /** A group of streams. In an "FID" group the second stream retransmits lost packets of the first. */
-export interface SourceGroup {
+interface SourceGroup {
   media: Media
   semantics: string
   ssrcs: number[]
