@@ -1,8 +1,8 @@
 import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 
 // In pixels at scale 1
-export const SHARING_BORDER_WIDTH = 5
-export const CONTROLS_HEIGHT = 35
+const SHARING_BORDER_WIDTH = 5
+const CONTROLS_HEIGHT = 35
 
 /** The margins round a pair window's picture: its border and, above, its controls. */
 export function frameInsets(scale: number): Record<'top' | 'left' | 'bottom' | 'right', number> {

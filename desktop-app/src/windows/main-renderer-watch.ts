@@ -1,4 +1,5 @@
 import { mainClient } from '@orvelle/lib-ipc/contracts/main.ts'
+import { ErrorCode } from '@orvelle/lib-ipc/helpers/error-code.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
@@ -25,7 +26,7 @@ export class MainRendererWatch {
     } catch {
       if (isQuitting()) return // The quit has closed its window.
       logger.error('Main renderer is unresponsive')
-      if (!this.#isReported) reportMessage('MAIN_RENDRER_UNRESPONSIVE: Main renderer is unresponsive')
+      if (!this.#isReported) reportMessage(`${ErrorCode.MAIN_RENDERER_UNRESPONSIVE}: Main renderer is unresponsive`)
       this.#isReported = true
     }
   }

@@ -8,6 +8,6 @@ export function photoStyle(photo?: string | null): { backgroundImage: string } |
 }
 
 /** Builds a CSS `url()`. The URL may come from a peer, so characters that could end the string are escaped. */
-export function imageReference(address: string): string {
+function imageReference(address: string): string {
   return `url("${address.replace(/["\\\n\r\f]/g, (character) => encodeURIComponent(character))}")`
 }

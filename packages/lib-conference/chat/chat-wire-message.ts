@@ -9,7 +9,7 @@ export const replyContext = v.object({ senderName: textOrEmpty, textSnippet: tex
 const change = { originalMessageId: v.string(), timestamp: lenient(v.string()) }
 
 /** The JSON payload of a group message in the capture conference. */
-export const chatWireMessage = v.variant('type', [
+const chatWireMessage = v.variant('type', [
   v.object({
     type: v.literal('chat-text'),
     id: v.optional(v.string()),

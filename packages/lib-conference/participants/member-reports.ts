@@ -81,11 +81,7 @@ export class MemberReports {
 }
 
 /** `presence` is optional because early versions of the application send none. */
-export function callParticipantOf(
-  source: BackendRole,
-  participant: Participant,
-  presence?: MemberPresence,
-): CallParticipant {
+function callParticipantOf(source: BackendRole, participant: Participant, presence?: MemberPresence): CallParticipant {
   const user = participant.getIdentity()?.user
   const { colorId = 8, version = 'legacy', deviceId, photo } = presence ?? { photo: user?.avatar }
   return {

@@ -50,7 +50,7 @@ export async function waitForParticipantPresence(
   }
 }
 
-export function parsePresence(text: unknown, participantId = 'local'): MemberPresence | undefined {
+function parsePresence(text: unknown, participantId = 'local'): MemberPresence | undefined {
   if (typeof text !== 'string' || text === '') return undefined
   try {
     const { photo, deviceId, version, colorId } = JSON.parse(text) as Record<string, unknown>

@@ -1,3 +1,4 @@
+import { delay } from 'es-toolkit'
 import { withTimeout } from './with-timeout.ts'
 
 type Truthy<Value> = Exclude<Value, false | 0 | '' | null | undefined>
@@ -14,7 +15,7 @@ export function pollUntil<Value>(
     for (;;) {
       const value = await check()
       if (value) return value as Truthy<Value>
-      await new Promise((resolve) => setTimeout(resolve, intervalMs))
+      await delay(intervalMs)
       if (performance.now() - start > limitMs) throw 'timeout'
     }
   }

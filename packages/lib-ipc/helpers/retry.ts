@@ -1,3 +1,4 @@
+import { delay } from 'es-toolkit'
 import { rootLogger } from '../logging/logger.ts'
 
 const logger = rootLogger.namespace('promise-utils')
@@ -15,7 +16,7 @@ export async function retryUntil<Value>(
   for (let attemptsRemaining = attempts - 1; attemptsRemaining >= 0; attemptsRemaining--) {
     const accepted = await attempt(operation, isAccepted, { attemptsRemaining })
     if (accepted) return accepted.value
-    await sleep(delayMs)
+    await delay(delayMs)
   }
   throw new Error('Retries exhausted for promise.')
 }
@@ -38,7 +39,7 @@ export async function retryWithBackoff<Value>(
   for (let number = 1; number <= numAttempts; number++) {
     const accepted = await attempt(operation, isAccepted, { taskName, attempt: number })
     if (accepted) return accepted.value
-    await sleep(backoffDelay(number, minDelay, base))
+    await delay(backoffDelay(number, minDelay, base))
   }
   throw new Error(`Retries exhausted for promise ${taskName}`)
 }
@@ -58,5 +59,3 @@ async function attempt<Value>(operation: Operation<Value>, isAccepted: Test<Valu
   }
   return undefined
 }
-
-const sleep = (delayMs: number) => new Promise((resolve) => setTimeout(resolve, delayMs))

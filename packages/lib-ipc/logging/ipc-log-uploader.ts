@@ -1,4 +1,5 @@
 import { type Tolvane, tolvaneClient } from '../contracts/tolvane.ts'
+import { messageOf } from '../helpers/is-error.ts'
 import type { LogProcessor, LogRecord } from './log-record.ts'
 import { rootLogger } from './logger.ts'
 
@@ -27,7 +28,7 @@ export class IpcLogUploader implements LogProcessor {
     } catch (error) {
       this.#logger.error('Failed to send log message over IPC', {
         failedLogMessage: record.message,
-        errorMessage: error instanceof Error ? error.message : String(error),
+        errorMessage: messageOf(error),
       })
     }
   }

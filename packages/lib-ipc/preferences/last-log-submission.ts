@@ -8,7 +8,7 @@ export function setLastLogSubmissionTime(time: number): void {
   storeString(LocalStorageKey.USER_LOG_SUBMISSION_TIMESTAMP, String(time))
 }
 
-export const getLastLogSubmissionTime = () => readStoredNumber(LocalStorageKey.USER_LOG_SUBMISSION_TIMESTAMP)
+const getLastLogSubmissionTime = () => readStoredNumber(LocalStorageKey.USER_LOG_SUBMISSION_TIMESTAMP)
 
 /** Whether another upload would only repeat the last one. */
 export function wereLogsSentRecently(): boolean {

@@ -21,7 +21,7 @@ type Remote<Member> = [Member] extends [(...args: infer Args) => infer Result]
     : (...args: Args) => Promise<Awaited<Result>>
   : Promise<Awaited<Member>>
 
-export interface RemoteEventFunctions<Events extends EventMap> extends Emits<Events> {
+interface RemoteEventFunctions<Events extends EventMap> extends Emits<Events> {
   on<Name extends EventName<Events>>(event: Name, callback: (...args: Events[Name]) => void): this
   once<Name extends EventName<Events>>(event: Name, callback: (...args: Events[Name]) => void): this
   off<Name extends EventName<Events>>(event: Name, callback: (...args: Events[Name]) => void): this

@@ -1,5 +1,5 @@
 /** The part of WebContents that this library uses. */
-export interface Page {
+interface Page {
   readonly id: number
   send(channel: string, ...args: unknown[]): void
   isDestroyed(): boolean

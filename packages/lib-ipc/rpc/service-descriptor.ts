@@ -9,7 +9,7 @@ export const eventFunctions = {
   once: ProxyPropertyType.EventFunction,
   removeAllListeners: ProxyPropertyType.EventFunction,
 } as const
-export type EventFunctionName = keyof typeof eventFunctions
+type EventFunctionName = keyof typeof eventFunctions
 
 declare const eventsOfService: unique symbol
 declare const typeOfService: unique symbol

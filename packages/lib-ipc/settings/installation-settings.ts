@@ -1,3 +1,5 @@
+import { parseJson } from '../helpers/parse-json.ts'
+
 const projectNamed = (projectId: string) => ({
   apiKey: 'local',
   authDomain: '',
@@ -130,8 +132,7 @@ export type InstallationSettings = Omit<AllSettings, 'authEncryptionKey'>
 
 const names = Object.keys(table) as (keyof AllSettings)[]
 
-export const environmentNameOf = (name: string) =>
-  `ORVELLE_${name.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`
+const environmentNameOf = (name: string) => `ORVELLE_${name.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`
 
 /** Returns this installation's settings. Throws an error that lists every invalid entry. */
 export function readInstallationSettings(
@@ -186,13 +187,5 @@ function parseVariable(text: string, standard: Setting): unknown {
   if (typeof standard === 'boolean') return text === 'true' ? true : text === 'false' ? false : undefined
   if (typeof standard === 'number')
     return text.trim() !== '' && Number.isFinite(Number(text)) ? Number(text) : undefined
-  return isRecord(standard) ? readJson(text) : text
-}
-
-function readJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined // the caller reports the invalid variable
-  }
+  return isRecord(standard) ? parseJson(text) : text
 }

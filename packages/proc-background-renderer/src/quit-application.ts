@@ -18,8 +18,8 @@ export async function quitApplication(
 ): Promise<void> {
   logger.info('Quitting application')
   await leaveConferences(conferences)
-  await attempt('frontendWindow.onAppQuit', mainMenu.onAppQuit(), 1000)
-  await attempt('OrvelleNative.stopDisplayScaleMonitor', native.stopDisplayScaleMonitor(), 200)
+  await logger.errorIfFails('frontendWindow.onAppQuit', withTimeout(mainMenu.onAppQuit(), 1000))
+  await logger.errorIfFails('OrvelleNative.stopDisplayScaleMonitor', withTimeout(native.stopDisplayScaleMonitor(), 200))
   logger.info('Done quitting application')
   await app.quit(true)
 }
@@ -31,13 +31,5 @@ async function leaveConferences(conferences: Pick<JitsiBackendFacade, 'inConfere
     await conferences.leave()
   } catch (error) {
     logger.warn('Error while leaving the conference during quit', { [errorTrackingKey]: error })
-  }
-}
-
-async function attempt(name: string, step: Promise<void>, limitMs: number): Promise<void> {
-  try {
-    await withTimeout(step, limitMs)
-  } catch (error) {
-    logger.error(name, { [errorTrackingKey]: error })
   }
 }

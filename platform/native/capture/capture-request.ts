@@ -11,7 +11,7 @@ export interface CaptureRequest {
   displaySize: Size
 }
 
-export interface SharedDisplay {
+interface SharedDisplay {
   id: number
   /** 0xrrggbb. Without it no border is drawn around a shared display. */
   borderColor?: number

@@ -16,4 +16,4 @@ export const figure = (name: string, value: number, unit: string, baseline: numb
 export const medianTime = (name: string, times: readonly number[], bareTimes: readonly number[]): Figure =>
   figure(name, median(times), 'ms', median(bareTimes))
 
-const median = (times: readonly number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
+export const median = (times: readonly number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!

@@ -1,4 +1,3 @@
-import { focusedWindow } from '../windows/focus.ts'
 import type { WebContents } from './web-contents.ts'
 
 /** The pages of the application, by their ids. */
@@ -8,5 +7,4 @@ export const allContents = new Map<number, WebContents>()
 export const webContents = {
   fromId: (id: number): WebContents | undefined => allContents.get(id),
   getAllWebContents: (): WebContents[] => [...allContents.values()],
-  getFocusedWebContents: (): WebContents | null => focusedWindow()?.webContents ?? null,
 }

@@ -10,7 +10,7 @@ export interface IpcMainEvent {
   reply(channel: string, ...args: unknown[]): void
 }
 
-export type IpcMainInvokeEvent = Pick<IpcMainEvent, 'sender'>
+type IpcMainInvokeEvent = Pick<IpcMainEvent, 'sender'>
 
 type Handler = (event: IpcMainInvokeEvent, ...args: never[]) => unknown
 

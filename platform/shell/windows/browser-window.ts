@@ -53,10 +53,6 @@ export class BrowserWindow extends AdjustableWindow {
     return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null
   }
 
-  static getFocusedWindow(): BrowserWindow | null {
-    return focusedWindow() ?? null
-  }
-
   loadURL(url: string): Promise<void> {
     return this.webContents.loadURL(url)
   }

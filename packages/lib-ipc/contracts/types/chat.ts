@@ -1,4 +1,4 @@
-export interface ChatReplyContext {
+interface ChatReplyContext {
   senderName: string
   textSnippet: string
   timestamp: string

@@ -12,7 +12,7 @@ export interface InviteLink {
 }
 
 /** The delivery state that the cloud's mail sender reports. */
-export type EmailDeliveryState = 'SUCCESS' | 'ERROR' | 'RETRY'
+type EmailDeliveryState = 'SUCCESS' | 'ERROR' | 'RETRY'
 
 /** A mail that the cloud is to send. */
 export interface MailRecord {

@@ -4,6 +4,7 @@ import type { DialogKind, WindowIds } from '@orvelle/lib-ipc/contracts/types/win
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { delay } from 'es-toolkit'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centred } from './centred.ts'
 import { dialogKindsOnMainMenuDisplay, dialogSizes } from './dialog-sizes.ts'
@@ -56,7 +57,7 @@ export class Dialogs {
   async open(kind: DialogKind, options?: DialogOptions): Promise<Dialog> {
     if (this.#opening?.kind === kind) return this.#opening.dialog
     if (this.#opening) {
-      await new Promise((resolve) => setTimeout(resolve, otherDialogTimeoutMs))
+      await delay(otherDialogTimeoutMs)
       throw new Error('timeout')
     }
     const dialog = this.#create(kind, options)

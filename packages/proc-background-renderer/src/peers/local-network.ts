@@ -32,7 +32,7 @@ const localIpv6: readonly Range[] = [
 
 const isIn = (value: number, [min, max]: Range) => value >= min && value <= max
 
-export function isLocalNetworkAddress(address: string): boolean {
+function isLocalNetworkAddress(address: string): boolean {
   // Chromium may hide an address behind a random name, whose leading digits mean nothing.
   if (address.endsWith('.local')) return false
   if (address.includes('.')) {

@@ -36,7 +36,7 @@ interface SharingSession {
   requested?: SharingSpec
 }
 
-export class NoDisplayFoundError extends Error {
+class NoDisplayFoundError extends Error {
   readonly displayId: string
   readonly displayIds: number[]
 

@@ -20,7 +20,7 @@ interface Measure {
 }
 
 /** One of the five terms of a call's score. */
-export interface ScorePart extends Measure {
+interface ScorePart extends Measure {
   /** The weighted score; absent until the part has been measured. */
   contribution?: number
 }

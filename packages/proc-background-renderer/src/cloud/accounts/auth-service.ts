@@ -5,8 +5,8 @@ import type { LoginMethod, UserProfile } from '@orvelle/lib-ipc/contracts/types/
 import { ORVELLE_VERSION } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { ErrorCode } from '@orvelle/lib-ipc/helpers/error-code.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { messageOf } from '@orvelle/lib-ipc/helpers/is-error.ts'
 import { tagReports } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
@@ -113,7 +113,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
       return loginMethodAmong(methods)
     } catch (error) {
       reportError('Error getting config.getLoginMethodForEmail', error)
-      const reason = error instanceof Error ? error.message : String(error)
+      const reason = messageOf(error)
       return { type: 'error', message: `Error signing in ${reason}. Please choose another account` }
     }
   }
@@ -138,7 +138,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
   }
 
   async signOut(): Promise<void> {
-    void notify('the log upload', () => tolvaneClient().unsetUserId())
+    notify('the log upload', () => tolvaneClient().unsetUserId())
     tagReports('uid', undefined)
     // The cloud would end these listeners with an error once the user is gone.
     this.#stopVerification?.()
@@ -174,21 +174,17 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
  * profile.
  */
 async function ensureUserProfile(user: User, known: Partial<UserProfile> = {}): Promise<UserProfile> {
-  void notify('the log upload', () => tolvaneClient().setUserId(user.uid))
+  notify('the log upload', () => tolvaneClient().setUserId(user.uid))
   tagReports('uid', user.uid)
   const stored = await fetchProfile(user)
   if (stored) return { ...stored, ...known }
   const profile = { ...newUserProfile(user), ...known }
   await saveProfile(profile)
-  void notify('analytics', () => analyticsClient().alias(profile))
+  notify('analytics', () => analyticsClient().alias(profile))
   return profile
 }
 
 /** Notifies a secondary service. A sign-in neither waits for it nor fails with it. */
-async function notify(whom: string, call: () => Promise<void>): Promise<void> {
-  try {
-    await call()
-  } catch (error) {
-    logger.warn(`Couldn't tell ${whom} who is signed in`, { [errorTrackingKey]: error })
-  }
+function notify(service: string, call: () => Promise<void>): void {
+  logger.warnIfFails(`Couldn't tell ${service} who is signed in`, call)
 }
