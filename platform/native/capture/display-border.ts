@@ -4,6 +4,7 @@ import { borderTitle } from '../windows/own-windows.ts'
 
 const thickness = 5
 const copyFromParent = 0
+const placedByUser = 1
 
 /** A click-through border in the member's colour that shows them that the whole display is shared. */
 export class DisplayBorder {
@@ -29,6 +30,8 @@ export class DisplayBorder {
     shape.Rectangles(shape.Op.Set, shape.Kind.Input, this.#window, 0, 0, [])
     x.setProperty(this.#window, 'WM_NAME', 'STRING', borderTitle)
     x.setNumbers(this.#window, '_NET_WM_PID', 'CARDINAL', [process.pid])
+    // Otherwise the window manager would choose the display.
+    x.setNumbers(this.#window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [placedByUser, ...Array<number>(17).fill(0)])
     // Window managers keep docks above all ordinary windows.
     x.setNumbers(this.#window, '_NET_WM_WINDOW_TYPE', 'ATOM', [x.atom('_NET_WM_WINDOW_TYPE_DOCK')])
     x.setNumbers(this.#window, '_COMPTON_SHADOW', 'CARDINAL', [0])
