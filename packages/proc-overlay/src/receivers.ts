@@ -46,18 +46,25 @@ export function receiveDrawings(scope: Scope) {
   const drawings = shallowRef<Drawing[]>([])
   const fadingAuthors = reactive(new Set<string>())
 
+  // Points can arrive much faster than all strokes can be drawn again.
+  let frame = 0
+  function showAtNextFrame(): void {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(() => (drawings.value = store.getDrawings()))
+  }
+
   listen<AnnotationMessage>(scope, annotationsChannel, ({ type, payload }) => {
     if (type === 'NEW_DRAWING') store.integrateRemoteDrawing(payload)
     else store.integrateRemotePoint(payload)
   })
   scope.on<AnnotationEvents, 'change'>(store, 'change', ({ payload }) => {
     fadingAuthors.delete(payload.authorId)
-    drawings.value = store.getDrawings()
+    showAtNextFrame()
   })
   whenAuthorIdle(scope, store, drawingLifetimeMs - fadeOutMs, (authorId) => fadingAuthors.add(authorId))
   whenAuthorIdle(scope, store, drawingLifetimeMs, (authorId) => {
     store.deleteDrawingsOf(authorId)
-    drawings.value = store.getDrawings()
+    showAtNextFrame()
   })
   return { drawings, fadingAuthors }
 }
