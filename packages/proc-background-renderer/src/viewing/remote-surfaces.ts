@@ -2,6 +2,7 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { type SurfaceType, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
@@ -34,6 +35,8 @@ export class RemoteSurfaces {
   readonly #sharer: SessionUser
   /** By canonical id, for as long as the member shares the surface. */
   readonly #failedOpens = new Map<string, number>()
+  /** One window at a time, or a member who keeps naming new windows could start any number of processes. */
+  readonly #openings = new SerialTaskQueue()
   #isSuspended = false
 
   constructor(context: RemoteSurfacesContext) {
@@ -103,7 +106,7 @@ export class RemoteSurfaces {
     const surface = this.#create(record)
     const { scope } = surface
     try {
-      const window = await surface.open(views[surfaceType], display(), sharerRunsWindows)
+      const window = await this.#openings.add(() => surface.open(views[surfaceType], display(), sharerRunsWindows))
       scope.on(window, 'focus', () => {
         this.#selectTrack()
         following.onFocus(surface)

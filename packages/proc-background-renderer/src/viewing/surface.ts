@@ -97,6 +97,7 @@ export class Surface implements RemoteSurface {
   /** Resolves to the pair window, which is still hidden. Rejects if the surface is closed meanwhile. */
   async open(openView: OpenView, display: OrvelleDisplay, sharerRunsWindows: boolean): Promise<PairWindow> {
     const { scope } = this
+    scope.signal.throwIfAborted()
     const firstRecord = this.#record
     const view = await scope.wait(openView(scope, firstRecord, display))
     const { window } = view

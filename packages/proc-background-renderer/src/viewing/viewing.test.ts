@@ -99,12 +99,13 @@ describe('surfaces', () => {
     expect(desktop.kinds).toHaveLength(1)
   })
 
-  test('one that is closed while it opens leaves no window and gets no stream', async () => {
+  test('one that is closed while it opens leaves no window and gets no stream, and the next waits for it', async () => {
     const page = Promise.withResolvers<void>()
     desktop.loading = page.promise
     const ann = join('ann')
-    await ann.share([makeWindow(7)])
+    for (const wid of [7, 8, 9]) await ann.share([makeWindow(wid)])
     await ann.share([])
+    expect(desktop.kinds).toHaveLength(1)
     page.resolve()
     await pass()
     expect([desktop.kinds, attached]).toEqual([[], []])
