@@ -5,7 +5,7 @@ import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
 const messageChunkSize = 32_702
 
 /** A member could otherwise send chunks for ever. */
-const largestTextLength = 16_000_000
+const maxTextLength = 16_000_000
 
 /** The longest wait for the next chunk of a text. */
 export const chunkTimeoutMs = 10_000
@@ -46,7 +46,7 @@ export class ChunkJoiner<Key> {
   add(key: Key, chunk: TextChunk): string | undefined {
     if (this.#partial && !this.isJoining(key)) this.#onReplaced()
     const before = this.#partial?.key === key ? this.#partial.text : ''
-    const text = before !== undefined && before.length <= largestTextLength ? before + chunk.text : undefined
+    const text = before !== undefined && before.length <= maxTextLength ? before + chunk.text : undefined
     this.drop()
     if (chunk.last) return text
     this.#partial = { key, text, cancelTimeout: this.#scope.after(chunkTimeoutMs, () => this.drop()) }

@@ -6,9 +6,9 @@ type Shared = Pick<PeerMessage<'WINDOW_BOUNDS_EVENT'>, 'positions' | 'sharedDisp
 type Devices = { sharer: string; local: string }
 
 /** Each record opens a window with a process of its own. */
-const mostSurfaces = 24
+const maxSurfaces = 24
 /** A pair window keeps its shape at its minimum size, so a sliver would become too large for the display server. */
-const aspectRatios = { lowest: 1 / 16, highest: 100 }
+const aspectRatios = { min: 1 / 16, max: 100 }
 
 /** What a member's bounds message asks us to show, with sizes in the sharer's logical pixels. */
 export function remoteRecords({ positions, sharedDisplay, locked }: Shared, devices: Devices): WindowData[] {
@@ -16,7 +16,7 @@ export function remoteRecords({ positions, sharedDisplay, locked }: Shared, devi
   const records = sharedDisplay ? [{ ...sharedDisplay, surfaceType: SurfaceType.DISPLAY }] : positions
   return records
     .filter(({ removed }) => !removed)
-    .slice(0, mostSurfaces)
+    .slice(0, maxSurfaces)
     .map((record) => {
       const scale = record.scaleFactor || 1
       return { ...record, w: record.w / scale, h: record.h / scale, canonicalId: ownCanonicalId(record, devices) }
@@ -24,7 +24,7 @@ export function remoteRecords({ positions, sharedDisplay, locked }: Shared, devi
 }
 
 export function hasUsableSize({ w, h }: WindowData): boolean {
-  return h >= 1 && w / h >= aspectRatios.lowest && w / h <= aspectRatios.highest
+  return h >= 1 && w / h >= aspectRatios.min && w / h <= aspectRatios.max
 }
 
 /** A member can name only its own surfaces; another id would take that surface's place on the overlay. */

@@ -99,15 +99,16 @@ describe('surfaces', () => {
     expect(desktop.kinds).toHaveLength(1)
   })
 
-  test('one that is closed while it opens leaves no window and gets no stream, and the next waits for it', async () => {
+  test('one that is closed while it opens leaves no window and gets no stream; those behind it never open', async () => {
+    const created = vi.spyOn(desktop.windows, 'set')
     const page = Promise.withResolvers<void>()
     desktop.loading = page.promise
     const ann = join('ann')
     for (const wid of [7, 8, 9]) await ann.share([makeWindow(wid)])
     await ann.share([])
-    expect(desktop.kinds).toHaveLength(1)
     page.resolve()
     await pass()
+    expect(created).toHaveBeenCalledOnce()
     expect([desktop.kinds, attached]).toEqual([[], []])
   })
 
