@@ -34,3 +34,19 @@ test.each([
   expect(Math.abs(luma(pixels[0]!) - luma(line))).toBeLessThan(3)
   expect(Math.abs(luma(pixels[1]!) - luma(background))).toBeLessThan(3)
 })
+
+test.each([
+  ['brightness', 5],
+  ['blue', 16 + 3],
+  ['red', 20 + 1],
+])('a change of %s is read also when the former frame is known', (_, index) => {
+  const [former, frame] = [createVideoFrame(4, 4), createVideoFrame(4, 4)]
+  former.data.fill(128)
+  frame.data.fill(128)[index] = 200
+  const part = { x: 0, y: 0, width: 4, height: 4 }
+  const [updated, fresh] = [new Uint32Array(16), new Uint32Array(16)]
+  readPixels(former, part, updated)
+  readPixels(frame, part, updated, former)
+  readPixels(frame, part, fresh)
+  expect(updated).toEqual(fresh)
+})

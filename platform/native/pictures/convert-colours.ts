@@ -31,39 +31,51 @@ export function framePixels(pixels: Uint32Array, { width, height, data }: VideoF
 const brightness = (pixel: number) =>
   (66 * ((pixel >> 16) & 255) + 129 * ((pixel >> 8) & 255) + 25 * (pixel & 255) + 4224) >> 8
 
-/** Converts a part of a frame to pixels. The part's position and size must be even. */
-export function readPixels({ width, height, data }: VideoFrame, part: Rectangle, pixels: Uint32Array): void {
+/**
+ * Converts a part of a frame to pixels. The part's position and width must be even. If `pixels` holds the same part
+ * of a former frame of this size, only the rows that differ are converted.
+ */
+export function readPixels(frame: VideoFrame, part: Rectangle, pixels: Uint32Array, former?: VideoFrame): void {
+  const { width, height, data } = frame
   const colours = colourWidth(width)
-  const uPlane = width * height
-  const vPlane = uPlane + colours * colourWidth(height)
-  for (let row = 0; row < part.height; row += 2) {
-    let from = (part.y + row) * width + part.x
-    let colour = ((part.y + row) >> 1) * colours + (part.x >> 1)
-    let to = row * part.width
-    for (const end = to + part.width; to < end; to += 2, from += 2, colour++) {
-      const u = data[uPlane + colour]! - 128
-      const v = data[vPlane + colour]! - 128
-      const red = 409 * v
-      const green = -100 * u - 208 * v
-      const blue = 516 * u
-      const rise = inverses[Math.max(red, green, blue) >> 8]!
-      const fall = inverses[-Math.min(red, green, blue) >> 8]!
-      pixels[to] = pixelOf(data[from]!, red, green, blue, rise, fall)
-      pixels[to + 1] = pixelOf(data[from + 1]!, red, green, blue, rise, fall)
-      pixels[to + part.width] = pixelOf(data[from + width]!, red, green, blue, rise, fall)
-      pixels[to + part.width + 1] = pixelOf(data[from + width + 1]!, red, green, blue, rise, fall)
-    }
+  const isKept = (start: number, length: number) =>
+    former && Buffer.compare(data.subarray(start, start + length), former.data.subarray(start, start + length)) === 0
+  for (let row = 0; row < part.height; row++) {
+    const y = (part.y + row) * width + part.x
+    const u = width * height + ((part.y + row) >> 1) * colours + (part.x >> 1)
+    const v = u + colours * colourWidth(height)
+    if (isKept(y, part.width) && isKept(u, part.width / 2) && isKept(v, part.width / 2)) continue
+    readRow(data, y, u, v, pixels.subarray(row * part.width, (row + 1) * part.width))
+  }
+}
+
+/** `y`, `u` and `v` are where the row begins in the frame's three planes. */
+function readRow(data: Uint8Array, y: number, u: number, v: number, row: Uint32Array): void {
+  for (let at = 0; at < row.length; at += 2) {
+    const blueness = data[u++]! - 128
+    const redness = data[v++]! - 128
+    const red = 409 * redness
+    const green = (-100 * blueness - 208 * redness) | 0
+    const blue = 516 * blueness
+    const rise = inverses[max(max(red, green), blue) >> 8]!
+    const fall = inverses[(0 - min(min(red, green), blue)) >> 8]!
+    row[at] = pixelOf(data[y++]!, red, green, blue, rise, fall)
+    row[at + 1] = pixelOf(data[y++]!, red, green, blue, rise, fall)
   }
 }
 
 const whole = 1 << 16
-/** Tables, because dividing and comparing take several times as long. */
-const inverses = Int32Array.from({ length: 512 }, (_, value) => whole / Math.max(1, value))
-const lights = Uint8ClampedArray.from({ length: 256 }, (_, value) => ((value - 16) * 255) / 219)
 /** So many steps beyond a byte are simply cut off, so that a codec's noise doesn't fade pure colours. */
 const slack = 2
 const margin = 128
+
+// Tables and whole numbers without branches: with Math.min, Math.max and division, text takes more than twice as long.
+const inverses = Int32Array.from({ length: 512 }, (_, value) => whole / Math.max(1, value))
+const lights = Uint8ClampedArray.from({ length: 256 }, (_, value) => ((value - 16) * 255) / 219)
 const bytes = Uint8ClampedArray.from({ length: 256 + 2 * margin }, (_, index) => index - margin)
+const min = (a: number, b: number) => (b + ((a - b) & ((a - b) >> 31))) | 0
+const max = (a: number, b: number) => (a - ((a - b) & ((a - b) >> 31))) | 0
+const { imul } = Math
 
 /**
  * Four pixels share one colour, and each takes only as much of it as fits its own brightness. Cutting off what doesn't
@@ -72,11 +84,11 @@ const bytes = Uint8ClampedArray.from({ length: 256 + 2 * margin }, (_, index) =>
  */
 function pixelOf(luma: number, red: number, green: number, blue: number, rise: number, fall: number): number {
   const light = lights[luma]!
-  const share = Math.min(whole, (255 + slack - light) * rise, (light + slack) * fall) >> 8
-  const grey = (light + margin) * whole + (whole >> 1)
+  const share = min(whole, min(imul(255 + slack - light, rise), imul(light + slack, fall))) >> 8
+  const grey = ((light + margin) << 16) + (whole >> 1)
   return (
-    (bytes[(grey + share * red) >> 16]! << 16) |
-    (bytes[(grey + share * green) >> 16]! << 8) |
-    bytes[(grey + share * blue) >> 16]!
+    (bytes[(grey + imul(share, red)) >> 16]! << 16) |
+    (bytes[(grey + imul(share, green)) >> 16]! << 8) |
+    bytes[(grey + imul(share, blue)) >> 16]!
   )
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { Size } from 'electron'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { readPixels } from '../pictures/convert-colours.ts'
@@ -24,7 +25,8 @@ export class PaintedWindow {
   #insets: Insets
   /** Rounded up to an even size because of chroma subsampling. The video may be one pixel smaller. */
   #picture: SharedPicture | undefined
-  #videoSize: Size = { width: 0, height: 0 }
+  /** What the picture was read from. */
+  #source: { frame: VideoFrame; place: Place } | undefined
   #isGone = false
 
   private constructor(display: PictureDisplay, part: VideoPart, hostSize: Size, visual: number) {
@@ -75,8 +77,8 @@ export class PaintedWindow {
     const { x, y, width, height } = place
     const whole = { width: width + (width % 2), height: height + (height % 2) }
     this.#picture = await SharedPicture.fit(this.#display, whole, this.#picture)
-    this.#videoSize = { width, height }
-    readPixels(frame, { x, y, ...whole }, this.#picture.pixels)
+    readPixels(frame, { x, y, ...whole }, this.#picture.pixels, this.#formerFrameLike(frame, place))
+    this.#source = { frame, place }
     this.#picture.write()
     this.#display.x.client.MapWindow(this.#window)
     this.#draw()
@@ -99,6 +101,12 @@ export class PaintedWindow {
     }
   }
 
+  #formerFrameLike({ width, height }: VideoFrame, place: Place): VideoFrame | undefined {
+    const former = this.#source?.frame
+    const hasSameSize = former?.width === width && former.height === height
+    return hasSameSize && isDeepStrictEqual(this.#source?.place, place) ? former : undefined
+  }
+
   #place(): void {
     const { left, top } = this.#insets
     this.#display.x.client.ConfigureWindow(this.#window, { x: Math.round(left), y: Math.round(top), ...this.#size })
@@ -107,11 +115,12 @@ export class PaintedWindow {
 
   /** Stretches the last picture over the whole window. */
   #draw(): void {
-    if (!this.#picture) return
+    if (!this.#picture || !this.#source) return
+    const { place } = this.#source
     const { id } = this.#picture
     const { render } = this.#display
     const { width, height } = this.#size
-    const [across, down] = [this.#videoSize.width / width, this.#videoSize.height / height]
+    const [across, down] = [place.width / width, place.height / height]
     render.SetPictureTransform(id, [across, 0, 0, 0, down, 0, 0, 0, 1])
     render.SetPictureFilter(id, across === 1 && down === 1 ? 'nearest' : 'bilinear')
     render.Composite(replace, id, 0, this.#target, 0, 0, 0, 0, 0, 0, width, height)
