@@ -8,7 +8,7 @@ import { terminalPlacement } from './terminal-placement.ts'
 const screen = createProxy(screenService)
 const windows = createProxy(browserWindowOrvelle)
 /** A smaller difference comes from rounding, and following it would make the window creep. */
-const leastChangePx = 2
+const minChangePx = 2
 
 /** Lets a guest's window grow or shrink with the host's terminal, at the scale that the guest has chosen. */
 export async function fitGuestWindow(window: PairWindow, from: Size, to: Size): Promise<void> {
@@ -26,7 +26,7 @@ export async function fitGuestWindow(window: PairWindow, from: Size, to: Size): 
   const { aspectRatio, aspectExemptSize } = placement.getAspect()
   await windows.setBoundsConstraints(bwId, { minWidth, minHeight })
   // A window that grew past the screen's edge would hide the prompt.
-  if (change >= leastChangePx)
+  if (change >= minChangePx)
     await window.setBounds({ ...placement.constrainBounds({ ...bounds, ...target }), ...target })
   await windows.setAspectRatio(bwId, aspectRatio, aspectExemptSize)
 }

@@ -1,7 +1,7 @@
 import { find } from 'linkifyjs'
 
 const webBeginning = /^(https?:\/\/|ftp:\/\/|www\.)/i
-const longestAddress = 2048
+const maxAddressLength = 2048
 
 export const canOpen = (address: string): boolean => /^(https?:\/\/|ftp:\/\/|mailto:)/i.test(address)
 
@@ -10,7 +10,7 @@ export const linkTag = (address: string): string => (canOpen(address) ? `<a href
 
 /** The web addresses in a word. The detector also finds "b.org", which we don't link. */
 export function findAddresses(word: string): { start: number; end: number; href: string }[] {
-  if (word.length > longestAddress || !/:\/\/|www\./i.test(word)) return []
+  if (word.length > maxAddressLength || !/:\/\/|www\./i.test(word)) return []
   return find(word, 'url').filter(({ value }) => webBeginning.test(value))
 }
 

@@ -11,7 +11,7 @@ const replyMarker = { label: '[REPLY-META:', opening: '{', closing: '}' }
 const attachmentMarker = { label: '[ATTACHMENT-META:', opening: '[', closing: ']' }
 type Marker = typeof replyMarker
 /** Each attachment is drawn, and one text has room for twenty thousand empty ones. */
-const mostAttachments = 100
+const maxAttachments = 100
 
 const reply = v.object({ id: lenient(v.string()), ...replyContext.entries })
 export type Reply = v.InferOutput<typeof reply>
@@ -72,7 +72,7 @@ function find({ label, opening, closing }: Marker, text: string) {
 
 function placeholdersOf(content: unknown): MessageAttachment[] | undefined {
   if (!Array.isArray(content)) return undefined
-  return content.slice(0, mostAttachments).flatMap((item) => {
+  return content.slice(0, maxAttachments).flatMap((item) => {
     const result = v.safeParse(announcedAttachment, item)
     return result.success ? [result.output] : []
   })

@@ -9,7 +9,7 @@ import type { ChatStorage } from '../storage/chat-storage.ts'
 import { checkInjection } from './check-injection.ts'
 
 export const defaultRoomId = 'test-room-123'
-const longestSharedText = 10_000
+const maxSharedTextLength = 10_000
 
 type Draft = Partial<Message>
 type Context = Pick<Draft, 'participantId' | 'metadata'>
@@ -86,7 +86,7 @@ export class ChatApi {
   async #share(idPrefix: string, draft: Draft): Promise<Message> {
     if (!draft.text?.trim()) throw new Error('Message text cannot be empty')
     if (!draft.sender?.trim()) throw new Error('Message sender cannot be empty')
-    if (draft.text.length > longestSharedText) throw new Error('Message text is too long (max 10,000 characters)')
+    if (draft.text.length > maxSharedTextLength) throw new Error('Message text is too long (max 10,000 characters)')
     const { id, attachments = [] } = draft
     const message = v.parse(externalMessage, { ...draft, id: id || timedId(idPrefix), attachments })
     await this.#storage.saveMessage(message)

@@ -3,7 +3,7 @@ import { sumBy } from 'es-toolkit'
 import * as v from 'valibot'
 
 const allowedSchemes = ['http:', 'https:', 'file:', 'data:']
-const mostAttachments = 10
+const maxAttachments = 10
 const limitsBytes = { preview: 102_400, allPreviews: 512_000, message: 1_048_576 }
 
 function requiredText(name: string, maxLength: number, unit = `${maxLength.toLocaleString('en')} characters`) {
@@ -41,7 +41,7 @@ export function checkInjection(senderName: unknown, message: unknown, attachment
     message: v.parse(requiredText('message', 50_000), message),
   }
   if (!attachments) return request
-  if (attachments.length > mostAttachments) throw new Error(`Too many attachments. Maximum ${mostAttachments} allowed.`)
+  if (attachments.length > maxAttachments) throw new Error(`Too many attachments. Maximum ${maxAttachments} allowed.`)
 
   const checked = attachments.map((input, index) => checkAttachment(input, index + 1))
   const previewBytes = sumBy(checked, previewSize)

@@ -1,7 +1,7 @@
 import { escapeRegExp } from 'es-toolkit'
 
 /** Each mark is an element, and a peer chooses how long a text is. */
-const mostMatchesPerText = 500
+const maxMatchesPerText = 500
 
 export interface SearchQuery {
   text: string
@@ -20,7 +20,7 @@ export function findMatches(text: string, pattern: RegExp): Match[] {
   const matches: Match[] = []
   for (const { index, 0: found } of text.matchAll(pattern)) {
     if (found || matches.length === 0) matches.push([index, index + found.length])
-    if (matches.length === mostMatchesPerText) break
+    if (matches.length === maxMatchesPerText) break
   }
   return matches
 }

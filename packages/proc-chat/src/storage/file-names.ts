@@ -1,4 +1,4 @@
-const longestName = 255
+const maxNameLength = 255
 
 const plain = (text: string) =>
   text
@@ -30,5 +30,5 @@ export const dayInName = (name: string): string | undefined => /^(\d{4}-\d\d-\d\
 export function attachmentFileName(day: string, fileId: string, name: string, attempt = 1): string {
   const { stem, extension } = sanitizedParts(name)
   const ending = attempt > 1 ? `_${attempt}${extension}` : extension
-  return `${day}_${sanitizePathComponent(fileId)}_${stem}`.slice(0, longestName - ending.length) + ending
+  return `${day}_${sanitizePathComponent(fileId)}_${stem}`.slice(0, maxNameLength - ending.length) + ending
 }

@@ -44,7 +44,7 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
       'Failed to save file attachment',
       history.storage().saveAttachment(file, id),
     )
-    const attachment = { id, name: file.name, size: file.size, type: file.type, filePath: filePath ?? undefined }
+    const attachment = { id, name: file.name, size: file.size, type: file.type, filePath }
     const message = messageWithFile(conversation.messages, attachment, description)
     if (!message) return logger.warn("Dropped a file whose ids belong to others' messages", { id })
     conversation.scrollTo()

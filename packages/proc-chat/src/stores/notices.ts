@@ -5,7 +5,7 @@ import { computed, ref, shallowRef } from 'vue'
 
 const toastMs = 3000
 /** Peers can cause alerts, and must not keep the user clicking them away. */
-const mostWaitingAlerts = 5
+const maxWaitingAlerts = 5
 
 interface Box {
   id: symbol
@@ -23,7 +23,7 @@ export const useNotices = defineStore('notices', () => {
   let cancelToast: End | undefined
 
   function alert(text: string): void {
-    if (boxes.value.length >= mostWaitingAlerts || boxes.value.some((waiting) => waiting.text === text)) return
+    if (boxes.value.length >= maxWaitingAlerts || boxes.value.some((waiting) => waiting.text === text)) return
     boxes.value = [...boxes.value, { id: Symbol(), text }]
   }
 

@@ -60,7 +60,7 @@ export const useOutbox = defineStore('outbox', () => {
     for (const entry of entries) {
       const saved = room.saveAttachment(entry.file, timedId('sent', '_'))
       const filePath = await logger.errorIfFails('Failed to save sent file', saved)
-      copies.push({ ...attachmentOf(entry), filePath: filePath ?? undefined })
+      copies.push({ ...attachmentOf(entry), filePath })
     }
     const isDelivered = await logger.errorIfFails('SessionAPI error', handOver(requestOf(draft)))
     // The echo can be listed already, with the sender's name and endpoint id.

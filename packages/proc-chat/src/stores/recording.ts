@@ -9,7 +9,7 @@ import { useAttachments } from './attachments.ts'
 import { useComposer } from './composer.ts'
 import { useNotices } from './notices.ts'
 
-const longestRecordingMs = 180_000
+const maxRecordingMs = 180_000
 const tickMs = 100
 
 /** One recording, from the request for the microphone on. The end of its scope releases the microphone. */
@@ -27,7 +27,7 @@ export const useRecording = defineStore('recording', () => {
   const isRecording = ref(false)
   const elapsedMs = ref(0)
   const time = computed(() => formatDuration(elapsedMs.value / 1000))
-  const progress = computed(() => Math.min(100, (elapsedMs.value / longestRecordingMs) * 100))
+  const progress = computed(() => Math.min(100, (elapsedMs.value / maxRecordingMs) * 100))
   let take: Take | undefined
 
   async function toggle(): Promise<void> {
@@ -65,7 +65,7 @@ export const useRecording = defineStore('recording', () => {
     elapsedMs.value = 0
     isRecording.value = true
     running.every(tickMs, () => (elapsedMs.value = Date.now() - startTime))
-    running.after(longestRecordingMs, () => recorder.stop())
+    running.after(maxRecordingMs, () => recorder.stop())
     return recorder
   }
 

@@ -7,7 +7,7 @@ const transferTimeoutMs = 30_000
 const timeoutCheckMs = transferTimeoutMs + 5000
 const sweepIntervalMs = 60_000
 /** Bounds the memory and the notices that one member can cause. A member sends two files at once, and some may stall. */
-const mostFilesPerSender = 4
+const maxFilesPerSender = 4
 
 export type Chunk = PeerMessage<'FILE_TRANSFER_CHUNK'>
 export type FileDescription = Omit<PeerMessage<'FILE_TRANSFER_METADATA'>, 'event' | 'chunkSize'>
@@ -95,7 +95,7 @@ export class FileReassembly {
 
   #open(description: FileDescription): IncomingTransfer {
     const ofSender = [...this.#transfers.values()].filter((open) => open.description.senderId === description.senderId)
-    if (ofSender.length >= mostFilesPerSender) this.#transfers.delete(maxBy(ofSender, silenceMs)!.description.fileId)
+    if (ofSender.length >= maxFilesPerSender) this.#transfers.delete(maxBy(ofSender, silenceMs)!.description.fileId)
     const transfer = { description, chunks: new Map(), receivedBytes: 0, lastChunkTime: Date.now() }
     this.#transfers.set(description.fileId, transfer)
     return transfer
@@ -104,7 +104,7 @@ export class FileReassembly {
   #reportJoin(chunk: Chunk): void {
     const { fileId, senderId } = chunk
     const reportedCount = [...this.#reported.values()].filter((id) => id === senderId).length
-    if (this.#reported.has(fileId) || reportedCount >= mostFilesPerSender) return
+    if (this.#reported.has(fileId) || reportedCount >= maxFilesPerSender) return
     this.#reported.set(fileId, senderId)
     this.#scope.after(transferTimeoutMs, () => this.#reported.delete(fileId))
     this.#listener.onMidTransferJoin(chunk)
