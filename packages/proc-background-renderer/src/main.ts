@@ -1,6 +1,7 @@
 import { logIntake } from '@orvelle/lib-components/window/log-intake.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
+import { stayOnlineWithLocalCloud } from '@orvelle/lib-ipc/helpers/stay-online-with-local-cloud.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
 import { uploadBuffer } from '@orvelle/lib-ipc/logging/log-pipeline.ts'
@@ -15,6 +16,7 @@ import { TolvaneService } from './telemetry/tolvane-service.ts'
 
 const logger = rootLogger.namespace('setup')
 
+stayOnlineWithLocalCloud()
 initCrashReporting(installation().settings)
 const tolvaneService = new TolvaneService(logIntake())
 uploadBuffer.release({ processLog: (record) => tolvaneService.uploadLog(record) })

@@ -1,9 +1,11 @@
 import { logIntake } from '@orvelle/lib-components/window/log-intake.ts'
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
+import { stayOnlineWithLocalCloud } from '@orvelle/lib-ipc/helpers/stay-online-with-local-cloud.ts'
 import { createPinia } from 'pinia'
 import Gallery from './Gallery.vue'
 
 logIntake()
+stayOnlineWithLocalCloud()
 startPage(Gallery, {
   crashReporting: 'full',
   heapAlertName: 'Gallery Renderer',

@@ -1,4 +1,5 @@
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
+import { stayOnlineWithLocalCloud } from '@orvelle/lib-ipc/helpers/stay-online-with-local-cloud.ts'
 import { noop } from 'es-toolkit'
 import { createPinia } from 'pinia'
 import './main-menu.css'
@@ -8,6 +9,7 @@ import { serveMainMenu } from './serve.ts'
 import { persistPreferences } from './stores/preferences.ts'
 import { useStartUp } from './stores/start-up.ts'
 
+stayOnlineWithLocalCloud()
 startPage(App, {
   crashReporting: 'full',
   heapAlertName: 'Settings Renderer',
