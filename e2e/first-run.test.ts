@@ -16,6 +16,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { addressOf, type Desk, openOffice, password } from './fixtures/office.ts'
 import { expectErrors } from './logged-errors.ts'
 
+const unreachable = "We're unable to reach the Orvelle server"
+
 const byId = (page: Page, id: string) => page.locator(`#${id}`)
 const seesRoom = ({ input, mainMenu }: Desk, name: string) =>
   input.pointAt(mainMenu.locator(`[data-orvelle-name="${name}"]`))
@@ -34,20 +36,24 @@ async function signOut({ input, mainMenu }: Desk): Promise<void> {
 }
 
 test('a new user signs up, gets a first room, and finds it again after signing in and after a restart', async () => {
-  expectErrors('EMAIL_VERIFICATION_FAILED', 'net::ERR_FAILED')
+  expectErrors('Error fetching login method', 'Failed to look up the sign-in method', 'EMAIL_VERIFICATION_FAILED', 'net::ERR_FAILED')
   const office = await openOffice()
   const address = addressOf('Ann')
   let ann = await office.newDesk('Ann', { args: ['--use-fake-device-for-media-stream'] })
   const { input, mainMenu } = ann
 
-  // A weak password is refused. A sign-up without the cloud says so and keeps what was typed.
-  let dialog = await enterAddress(ann, address)
+  // Without the cloud each step says so and keeps what was typed. A weak password is refused.
+  await ann.withoutCloud(async () => {
+    await (await enterAddress(ann, address)).getByText(unreachable).waitFor()
+  })
+  let dialog = await ann.application.page('email-signin-dialog')
+  await input.type(byId(dialog, USER_EMAIL_INPUT_ID), '\n')
   const newPassword = dialog.getByLabel('Password', { exact: true })
   await input.type(dialog.getByLabel('Name'), `Ann Lee\t${password.slice(0, -3)}\n`)
   await dialog.getByRole('checkbox', { name: 'One number', checked: false }).waitFor()
   await ann.withoutCloud(async () => {
     await input.type(newPassword, `${password.slice(-3)}\n`)
-    await dialog.getByText("We're unable to reach the Orvelle server").waitFor()
+    await dialog.getByText(unreachable).waitFor()
     await byId(mainMenu, CONTINUE_WITH_EMAIL_ID).waitFor()
   })
   await input.click(dialog.getByRole('button', { name: 'Sign up' }))

@@ -9,13 +9,14 @@ vi.mock('@orvelle/lib-ipc/contracts/settings.ts', () => ({
   settingsClient: () => ({ inviteUsersWithEmail, onInviteYourTeamComplete: () => new Promise(() => {}) }),
 }))
 
-test('a click on Send while the dialog is closing sends nothing again', async () => {
+test('Send can be repeated after a failure, but not while the dialog is closing', async () => {
+  inviteUsersWithEmail.mockResolvedValueOnce(false).mockResolvedValue(true)
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const dialog = mount(App, { global: { stubs: ['Titlebar'] } })
   await dialog.get('input').setValue('bob@example.com')
-  for (let click = 0; click < 2; click++) {
+  for (let click = 0; click < 3; click++) {
     await dialog.get(`#${IYT_SEND_EMAILS_BUTTON_ID}`).trigger('click')
     await flushPromises()
   }
-  expect(inviteUsersWithEmail).toHaveBeenCalledOnce()
+  expect(inviteUsersWithEmail).toHaveBeenCalledTimes(2)
 })

@@ -13,7 +13,9 @@ import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-em
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import type { EventName, EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
+import { FirebaseError } from 'firebase/app'
 import {
+  AuthErrorCodes,
   createUserWithEmailAndPassword,
   fetchSignInMethodsForEmail,
   sendEmailVerification,
@@ -99,7 +101,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     this.#externalSignIn.cancel()
   }
 
-  /** Returns undefined if the address has no account. A failure is returned as a result, not thrown. */
+  /** Returns nothing for an address without an account. Rejects only if the cloud is unreachable: a retry may help. */
   async fetchSignInMethodsForEmail(email: string): Promise<LoginMethod | undefined> {
     try {
       logger.info('Fetching sign-in methods for email')
@@ -112,6 +114,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
       logger.info('Checking what sign-in method firebase thinks we should use', { methods: methods.join(',') })
       return loginMethodAmong(methods)
     } catch (error) {
+      if (error instanceof FirebaseError && error.code === AuthErrorCodes.NETWORK_REQUEST_FAILED) throw error
       reportError('Error getting config.getLoginMethodForEmail', error)
       const reason = messageOf(error)
       return { type: 'error', message: `Error signing in ${reason}. Please choose another account` }
