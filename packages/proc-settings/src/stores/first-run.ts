@@ -17,6 +17,7 @@ import { useOnboarding } from './onboarding.ts'
 import { usePermissions } from './permissions.ts'
 import { usePreferences } from './preferences.ts'
 import { useRooms } from './rooms.ts'
+import { useSession } from './session.ts'
 import { useWhatsNew } from './whats-new.ts'
 
 /** A signed-in user who was left on one of these would have no way on. */
@@ -80,7 +81,7 @@ export const useFirstRun = defineStore('first-run', {
       }
     },
 
-    /** Resolves when the dialog has closed. */
+    /** Resolves when the dialog has closed, which Alt+F4 and "Get Help" do without a decision. */
     async showWelcome() {
       this.isWelcomeOpen = true
       const dialog = usePermissions().openUserOnboarding(true)
@@ -92,6 +93,7 @@ export const useFirstRun = defineStore('first-run', {
         // After a failure the window is shown again, and the end of the fade must not undo that.
         await fade
       }
+      await useSession().showWindowUnlessInSession()
     },
 
     /** Waiting links lead to the room list. The link of a first room leaves the screen to the audio check. */

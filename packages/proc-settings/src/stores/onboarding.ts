@@ -2,7 +2,6 @@ import type { OnboardingAction } from '@orvelle/lib-ipc/contracts/types/onboardi
 import { defineStore } from 'pinia'
 import { frontend, logger, tellAnalytics } from '../clients.ts'
 import { useAccount } from './account.ts'
-import { useNavigation } from './navigation.ts'
 import { usePreferences } from './preferences.ts'
 import { useSession } from './session.ts'
 
@@ -24,8 +23,7 @@ export const useOnboarding = defineStore('onboarding', {
     async onUserFinishedAVCheck() {
       this.trackOnboardingProgress({ action: 'app/completedAVCheck' })
       usePreferences().localAppSettings.hasCompletedAvCheck = true
-      const { joinInProgress, activeOrvelle } = useSession()
-      if (!joinInProgress && !activeOrvelle) await useNavigation().showWindow()
+      await useSession().showWindowUnlessInSession()
     },
 
     onUserSawOnboarding() {

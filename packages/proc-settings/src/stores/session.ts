@@ -39,6 +39,11 @@ export const useSession = defineStore('session', {
       }
     },
 
+    /** For a dialog that closes while the Main Menu is hidden, which would leave no window at all. */
+    async showWindowUnlessInSession() {
+      if (!this.joinInProgress && !this.activeOrvelle) await useNavigation().showWindow()
+    },
+
     async hideOrQuitApp() {
       const navigation = useNavigation()
       if (this.activeOrvelle) await this.rejoinActiveOrvelle()

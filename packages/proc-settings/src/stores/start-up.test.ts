@@ -105,6 +105,12 @@ test('"join-invited" without a room creates the first one, and leaves the screen
   expect(ownWindow.fadeIn).not.toHaveBeenCalled()
 })
 
+test('a welcome that is closed without a decision brings the Main Menu back', async () => {
+  await start({ showTour: true })
+  expect(useFirstRun().stage).toBe('welcome')
+  expect(ownWindow.fadeIn).toHaveBeenCalledAfter(vi.mocked(ownWindow.fadeOut))
+})
+
 test('the first room list restores the times of use, and later ones save them', async () => {
   const { localAppSettings } = usePreferences()
   localAppSettings.mostRecentOrvelles = { hall: 'then' }
