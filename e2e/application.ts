@@ -165,7 +165,7 @@ export class Application {
     const file = path.join(this.folder, enginePortFile)
     for (;;) {
       const [port] = (await readFile(file, 'utf8').catch(() => '')).split('\n')
-      if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+      if (port) return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true })
       await this.#pause('the engine')
     }
   }
