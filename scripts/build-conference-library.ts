@@ -28,9 +28,9 @@ async function bundle(outDir: string): Promise<void> {
       outDir,
       emptyOutDir: false,
       target: 'chrome130',
-      minify: false, // The pages' own build does it.
+      minify: false, // The page build minifies it.
       lib: { entry: path.join(libraryFolder, 'index.js'), formats: ['es'], fileName: () => 'client-library.js' },
-      // In the main process it stands on the emulated window only.
+      // In the main process, XMLSerializer exists only on the emulated window.
       rolldownOptions: { output: { banner: 'const { XMLSerializer } = window' } },
     },
   })
