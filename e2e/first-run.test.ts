@@ -36,7 +36,12 @@ async function signOut({ input, mainMenu }: Desk): Promise<void> {
 }
 
 test('a new user signs up, gets a first room, and finds it again after signing in and after a restart', async () => {
-  expectErrors('Error fetching login method', 'Failed to look up the sign-in method', 'EMAIL_VERIFICATION_FAILED', 'net::ERR_FAILED')
+  expectErrors(
+    'Error fetching login method',
+    'Failed to look up the sign-in method',
+    'EMAIL_VERIFICATION_FAILED',
+    'net::ERR_FAILED',
+  )
   const office = await openOffice()
   const address = addressOf('Ann')
   let ann = await office.newDesk('Ann', { args: ['--use-fake-device-for-media-stream'] })

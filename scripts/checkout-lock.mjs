@@ -5,7 +5,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 const retryMs = 200
 /** An abstract socket: one process at a time can bind it, and Linux frees it however that process ends. */
-const address = `\0orvelle-${createHash('sha256').update(import.meta.url).digest('hex')}`
+const address = `\0orvelle-${createHash('sha256')
+  .update(import.meta.url)
+  .digest('hex')}`
 
 /** Runs the work while no other process installs or builds in this checkout. */
 export async function withCheckoutLock(work) {
