@@ -1,20 +1,36 @@
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 
-/** Limits what the page may load. A script sets the policy because the hosts of photos depend on the installation. */
-export function applyPagePolicy(settings: InstallationSettings): void {
-  const { photoHosts, useFirebaseEmulators, firebaseEmulatorPorts, logIntakeProxy } = settings
+const originOf = (address: string) => URL.parse(address)?.origin ?? ''
+
+/**
+ * The content security policy of every visible page. A member chooses the address of their photo, so without the list
+ * of hosts they could make everybody else's machine call any server. Release notes have pictures on the update server.
+ */
+export function sharedPolicy(settings: InstallationSettings): string[] {
+  const { photoHosts, useFirebaseEmulators, firebaseEmulatorPorts, updateServerUrl } = settings
   const emulator = useFirebaseEmulators ? `http://127.0.0.1:${firebaseEmulatorPorts.storage}` : ''
-  const policy = document.createElement('meta')
-  policy.httpEquiv = 'Content-Security-Policy'
-  policy.content = [
-    "script-src 'self'",
+  return [
+    "script-src 'self' 'wasm-unsafe-eval'",
+    `img-src 'self' blob: data: ${photoHosts} ${ownCloudAddress(settings) ?? emulator} ${originOf(updateServerUrl)}`,
+    "object-src 'none'",
+  ]
+}
+
+/** Further limits, for a page that talks to no server but the log intake and the error reporting service. */
+export function dialogPolicy({ logIntakeProxy }: InstallationSettings): string[] {
+  return [
     "style-src 'self' 'unsafe-inline'",
-    `connect-src 'self' https: wss: ${URL.parse(logIntakeProxy)?.origin ?? ''}`,
-    `img-src 'self' blob: data: ${photoHosts} ${ownCloudAddress(settings) ?? emulator}`,
+    `connect-src 'self' https: wss: ${originOf(logIntakeProxy)}`,
     "media-src 'self' blob:",
     "frame-src 'self'",
-    "object-src 'none'",
-  ].join('; ')
+  ]
+}
+
+/** A script sets the policy because the hosts depend on the installation. Each call can only narrow it. */
+export function applyPagePolicy(directives: string[]): void {
+  const policy = document.createElement('meta')
+  policy.httpEquiv = 'Content-Security-Policy'
+  policy.content = directives.join('; ')
   document.head.append(policy)
 }

@@ -5,6 +5,7 @@ import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initCrashReporting, initReducedCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
 import { startLogUpload } from '@orvelle/lib-ipc/logging/start-log-upload.ts'
 import { type App, type Component, createApp } from 'vue'
+import { applyPagePolicy, sharedPolicy } from './page-policy.ts'
 import { platformClassPlugin } from './platform-class-plugin.ts'
 
 interface PageOptions {
@@ -18,10 +19,12 @@ interface PageOptions {
 
 const crashReporters = { full: initCrashReporting, reduced: initReducedCrashReporting }
 
-/** Starts a visible page: the shared styles, its reporting, then its root component. */
+/** Starts a visible page: the shared styles and policy, its reporting, then its root component. */
 export function startPage(root: Component, { crashReporting, heapAlertName, setUp }: PageOptions = {}): void {
+  const { settings } = installation()
+  applyPagePolicy(sharedPolicy(settings))
   startLogUpload()
-  if (crashReporting) crashReporters[crashReporting](installation().settings)
+  if (crashReporting) crashReporters[crashReporting](settings)
   if (heapAlertName) startHeapAlerts(heapAlertName, reportMessage)
   const app = createApp(root).use(platformClassPlugin)
   setUp?.(app)

@@ -1,9 +1,9 @@
 import { logIntake } from '@orvelle/lib-components/window/log-intake.ts'
-import { applyPagePolicy } from '@orvelle/lib-components/window/page-policy.ts'
+import { applyPagePolicy, dialogPolicy } from '@orvelle/lib-components/window/page-policy.ts'
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import UserSettingsDialog from './UserSettingsDialog.vue'
 
-applyPagePolicy(installation().settings)
+applyPagePolicy(dialogPolicy(installation().settings))
 logIntake()
 startPage(UserSettingsDialog, { crashReporting: 'full' })
