@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { sumBy } from 'es-toolkit'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { shareWindows, startProgram } from './fixtures/meeting/desktop.ts'
@@ -12,6 +13,7 @@ const section = (inspector: Page, name: string) => inspector.getByRole('region',
 const button = (within: Page | Locator, name: string) => within.getByRole('button', { name, exact: true })
 const cell = (within: Locator, name: string | RegExp) => within.getByRole('cell', { name, exact: true }).first()
 const stored = (page: Page, key: string) => page.evaluate((key) => localStorage.getItem(key), key)
+const isDescending = (values: number[]) => values.every((value, index) => value <= (values[index - 1] ?? value))
 const areTimingsOn = (page: Page) =>
   page.evaluate(() => globalThis.ipcRenderer!.sendSync('timings-capture', 'areTimingsEnabled'))
 
@@ -45,6 +47,8 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
   const dialog = await ann.application.page('call-quality-dialog')
   await dialog.getByText(/^Network Quality: excellent/).waitFor()
   await dialog.getByText(/^Network Speed: (excellent|good|bad|unavailable)/).waitFor()
+  await ann.input.click(dialog.getByRole('link', { name: 'here' }))
+  await expect.poll(ann.openedAddress, patience).toBe('https://orvelle.example/support')
   await Promise.all([dialog.waitForEvent('close'), ann.input.click(dialog.getByLabel('Close'))])
 
   const inspector = await openInspector(ann, button(window, 'View'))
@@ -72,6 +76,15 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
   const nextWindow = await ann.join(team.room)
   await expectStatisticsOf(inspector, await jidOfBob())
 
+  const timings = section(inspector, 'timings')
+  const column = (index: number) => timings.locator(`tr:has(.name) td:nth-child(${index})`).allInnerTexts()
+  const countOfTimings = async () => sumBy(await column(3), Number)
+  await timings.getByRole('combobox').selectOption('sort by rate')
+  await expect.poll(async () => isDescending((await column(4)).map(Number)), patience).toBe(true)
+  const countBeforeReset = await countOfTimings()
+  await button(timings, 'reset').click()
+  await expect.poll(countOfTimings, patience).toBeLessThan(countBeforeReset)
+
   await inspector.getByText('Firebase Connection').click()
   await expectInRecord(team, ['Bob'])
   await inspector.getByText('Firebase Connection').click()
@@ -94,10 +107,12 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
   await button(inspector.getByRole('row', { name: await jidOfBob() }), 'kick').click()
   await expectBackInMainMenu(bob)
 
-  expect(await areTimingsOn(ann.mainMenu)).toBe(true)
+  // The quality monitor needs the timings for as long as the call lasts.
   await Promise.all([inspector.waitForEvent('close'), inspector.getByLabel('Close').click({ noWaitAfter: true })])
-  await expect.poll(() => areTimingsOn(ann.mainMenu), patience).toBe(false)
   await expect.poll(() => stored(ann.mainMenu, 'inspector-open'), patience).toBeNull()
+  expect(await areTimingsOn(ann.mainMenu)).toBe(true)
+  await ann.leave()
+  await expect.poll(() => areTimingsOn(ann.mainMenu), patience).toBe(false)
 }, 300_000)
 
 test("the inspector's settings reach the other processes, and it comes back as it was after a restart", async () => {
@@ -113,10 +128,15 @@ test("the inspector's settings reach the other processes, and it comes back as i
     bob.user,
   )
 
-  await ann.mainMenu.evaluate(() => localStorage.setItem('ov-date-of-first-shared-pairshell', '2020-01-01'))
-  await expect.poll(() => stored(inspector, 'ov-date-of-first-shared-pairshell'), patience).not.toBeNull()
-  await button(inspector.getByRole('form', { name: 'Reset Pairshell' }), 'Submit').click()
-  await expect.poll(() => stored(ann.mainMenu, 'ov-date-of-first-shared-pairshell'), patience).toBeNull()
+  for (const [name, key] of [
+    ['Reset Pairshell', 'ov-date-of-first-shared-pairshell'],
+    ['Reset Tolvane Transcription', 'ov-tolvane-summary-auto-start-do-not-remind'],
+  ] as const) {
+    await ann.mainMenu.evaluate((key) => localStorage.setItem(key, 'true'), key)
+    await expect.poll(() => stored(inspector, key), patience).not.toBeNull()
+    await button(inspector.getByRole('form', { name }), 'Submit').click()
+    await expect.poll(() => stored(ann.mainMenu, key), patience).toBeNull()
+  }
 
   const netLog = inspector.getByText(/Toggle network logging to \//)
   await netLog.click()

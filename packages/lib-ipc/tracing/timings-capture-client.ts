@@ -44,12 +44,8 @@ export class TimingsCaptureClient implements TimingsCapture {
     this.#page.sendSync(timingsChannel, 'enableTimings')
   }
 
+  /** Doesn't wait, because Chromium refuses the synchronous requests of a page that is unloading. */
   disableTimings(): void {
-    this.#page.sendSync(timingsChannel, 'disableTimings')
-  }
-
-  /** For a page that is unloading: Chromium refuses its synchronous requests. */
-  disableTimingsWithoutWaiting(): void {
     this.#page.send(timingsChannel, 'disableTimings')
   }
 

@@ -35,7 +35,8 @@ export class TimingsCaptureService {
   readonly #sources = new Map<TimingsListener, (event: unknown, flag: unknown) => void>()
   /** The number of registrations for each window. */
   readonly #windows = new Map<number, number>()
-  #isEnabled = false
+  /** The windows that want timings; 0 stands for the main process. */
+  readonly #viewers = new Set<number>()
 
   static initialize(recorder = new TimingsRecorder()): TimingsCaptureService {
     return (this.#instance ??= new TimingsCaptureService(mainProcess(), recorder))
@@ -51,7 +52,8 @@ export class TimingsCaptureService {
     this.#recorder = recorder
     shell.ipcMain.on(timingsChannel, (event, operation, ...args) => {
       const isAboutWindow = operation === 'addWebContentsToInform' || operation === 'removeWebContentsToInform'
-      const isAboutSender = isAboutWindow && typeof args[0] !== 'number'
+      const isSwitch = operation === 'enableTimings' || operation === 'disableTimings'
+      const isAboutSender = isSwitch || (isAboutWindow && typeof args[0] !== 'number')
       handleWindowRequest(event, this, windowOperations, operation, isAboutSender ? [event.sender.id] : args)
     })
     shell.ipcMain.handle(timingsAsyncChannel, (_event, operation, sortKey) =>
@@ -91,15 +93,18 @@ export class TimingsCaptureService {
   }
 
   areTimingsEnabled(): boolean {
-    return this.#isEnabled
+    return this.#viewers.size > 0
   }
 
-  enableTimings(): void {
-    this.#switch(true)
+  enableTimings(viewer = 0): void {
+    this.#viewers.add(viewer)
+    this.#announce()
   }
 
-  disableTimings(): void {
-    this.#switch(false)
+  /** Capture goes on while another viewer wants it. */
+  disableTimings(viewer = 0): void {
+    this.#viewers.delete(viewer)
+    this.#announce()
   }
 
   /** The listener is called each time capture is enabled or disabled. */
@@ -123,7 +128,7 @@ export class TimingsCaptureService {
     console.log(`[timings service] addWebContentsToInform ${webContentsId} ${count}`)
     this.#windows.set(webContentsId, count + 1)
     // A window that loads while capture is enabled has missed the broadcast.
-    if (this.#isEnabled) this.#inform(webContentsId)
+    if (this.areTimingsEnabled()) this.#inform(webContentsId)
   }
 
   removeWebContentsToInform(webContentsId: number): void {
@@ -137,8 +142,7 @@ export class TimingsCaptureService {
     else this.#windows.set(webContentsId, count - 1)
   }
 
-  #switch(isEnabled: boolean): void {
-    this.#isEnabled = isEnabled
+  #announce(): void {
     try {
       this.#shell.ipcMain.emit(timingsFlagChannel, {}, this.#flag())
     } catch (error) {
@@ -153,11 +157,11 @@ export class TimingsCaptureService {
       page.send(timingsFlagChannel, this.#flag())
       return
     }
-    console.warn(`Webcontents ${webContentsId} is invalid in ${this.#isEnabled ? 'enable' : 'disable'}Timings`)
+    console.warn(`Webcontents ${webContentsId} is invalid in ${this.areTimingsEnabled() ? 'enable' : 'disable'}Timings`)
     this.#windows.delete(webContentsId)
   }
 
   #flag(): TimingsFlag {
-    return { sendRequestDurations: this.#isEnabled, reportInflightRequests: false }
+    return { sendRequestDurations: this.areTimingsEnabled(), reportInflightRequests: false }
   }
 }

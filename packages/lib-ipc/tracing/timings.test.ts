@@ -75,6 +75,7 @@ test('measures the requests of every process while capture is on', async () => {
 
   expect(await askAll()).toEqual([])
   viewer.enableTimings()
+  new TimingsCaptureClient(host.ipcRenderer).disableTimings() // It was not this window that asked for them.
   expect(viewer.areTimingsEnabled()).toBe(true)
   expect(await askAll()).toEqual(['timed-lamp.isOn 2', 'window-lamp.isOn 1'])
   viewer.disableTimings()

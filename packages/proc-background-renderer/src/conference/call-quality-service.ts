@@ -99,8 +99,10 @@ export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
   }
 
   async #pollTimings(signal: AbortSignal): Promise<void> {
+    if (signal.aborted) return
     const timings = getTimingsCapture()
-    if (!signal.aborted) timings.enableTimings()
+    timings.enableTimings()
+    signal.addEventListener('abort', () => timings.disableTimings())
     while (!signal.aborted) {
       const { report } = await timings.asyncReport()
       const reading = report.find(({ key }) => key === 'getWindowVisibleData')

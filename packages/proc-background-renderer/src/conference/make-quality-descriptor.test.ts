@@ -32,6 +32,17 @@ test.each([
   expect(overall).toEqual({ level, score: expect.closeTo(score), isBridged: false })
 })
 
+test.each([
+  [249, 'excellent', 100],
+  [250, 'good', 70],
+  [350, 'bad', 50],
+])('a machine that takes %i ms to list its windows is %s', (avg15secs, level, score) => {
+  const timing = { getWindowVisibleData: { avg15secs, avg1min: 0, avg5min: 0, n: 1, avgRate: 1 } }
+  const { overall, performance } = makeQualityDescriptor(qualityThresholds, { av: perfect, capturer: perfect }, timing)
+  expect(performance.descriptor.level).toBe(level)
+  expect(overall).toMatchObject({ level: 'excellent', score: expect.closeTo(score) })
+})
+
 test('lists each reason once, and detects when the capture conference uses the bridge', () => {
   const bad = { ...loss(50), jvbRTT: 900, transport: [{ p2p: true }, { p2p: false }] }
   const { overall, network } = makeQualityDescriptor(qualityThresholds, { av: bad, capturer: bad }, {})

@@ -1,4 +1,5 @@
 import {
+  calculatePerformanceScore,
   calculateRTTScore,
   type QualityThresholds,
   weights,
@@ -21,9 +22,9 @@ export function makeQualityDescriptor(
   const losses = [av, capturer].map(({ packetLoss }) => ratePacketLoss(thresholds, packetLoss.total))
   const { rtt } = thresholds.network
   const roundTrips = [rateRoundTrip(rtt.av, av.jvbRTT), rateRoundTrip(rtt.capturer, capturer.jvbRTT)]
-  const performance: Part = { level: 'excellent', reasons: ['Total usage'] }
+  const performanceScore = calculatePerformanceScore(timing)
   const score =
-    100 * weights.performance +
+    performanceScore * weights.performance +
     calculateRTTScore('av', thresholds, av.jvbRTT) * weights.AVRTT +
     calculateRTTScore('capturer', thresholds, capturer.jvbRTT) * weights.capRTT +
     av.connectionQuality * weights.AVJitsiQuality +
@@ -36,7 +37,8 @@ export function makeQualityDescriptor(
   const speedOf = ({ jvbRTT, bandwidth }: MeasuredStatistics) => ({ rtt: jvbRTT, bandwidth })
   return {
     overall: {
-      level: worst([...losses, ...roundTrips, performance]),
+      // Users are warned about their connection by this level, so a busy machine doesn't lower it.
+      level: worst([...losses, ...roundTrips]),
       score,
       isBridged: capturer.transport.some(({ p2p }) => !p2p),
     },
@@ -44,13 +46,18 @@ export function makeQualityDescriptor(
       quality: { descriptor: combine(losses), stats: { av: qualityOf(av), capturer: qualityOf(capturer) } },
       speed: { descriptor: combine(roundTrips), stats: { av: speedOf(av), capturer: speedOf(capturer) } },
     },
-    performance: { descriptor: performance, stats: timing },
+    performance: { descriptor: ratePerformance(performanceScore), stats: timing },
   }
 }
 
 const combine = (parts: Part[]): Part => ({
   level: worst(parts),
   reasons: [...new Set(parts.flatMap(({ reasons }) => reasons))],
+})
+
+const ratePerformance = (score: number): Part => ({
+  level: score === 100 ? 'excellent' : score > 0 ? 'good' : 'bad',
+  reasons: ['Total usage'],
 })
 
 function ratePacketLoss({ network }: QualityThresholds, total: number): Part {
