@@ -3,15 +3,21 @@ import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.
 import { uniq } from 'es-toolkit'
 import { expect, onTestFinished, test } from 'vitest'
 import { startLogIntake } from './fixtures/log-intake.ts'
+import { Chat } from './fixtures/meeting/chat.ts'
 import { shareWindows, startEventLog } from './fixtures/meeting/desktop.ts'
 import { expectBackInMainMenu, expectPerceived } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
+import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { gatherTeam } from './fixtures/meeting/team.ts'
 import { openOffice, password } from './fixtures/office.ts'
 import { SettingsDialog } from './fixtures/settings-dialog.ts'
+import { expectErrors } from './logged-errors.ts'
 
 /** The first CPU sample comes after a minute. */
 const patience = { timeout: 120_000 }
+const chatText = 'Lunch with the auditors'
+/** No log line has these letters for another reason. */
+const typedKeys = 'äöü'
 
 /** Collects the bodies that the cloud's two metric functions have accepted from this member. */
 async function watchMetrics({ application }: Member) {
@@ -46,7 +52,18 @@ test('logs, metrics and the log files of a real session arrive, and hold no secr
   await expect.poll(() => intake.refusalCount, patience).toBeGreaterThan(0)
   intake.isDown = false
   await ann.click('Turn on camera')
-  await shareWindows(ann, (await startEventLog(ann, '300x200+50+50')).id)
+  const shared = await startEventLog(ann, '300x200+50+50')
+  await shareWindows(ann, shared.id)
+
+  const pair = await PairWindow.find(bob, 'Ann - Xev')
+  await pair.chooseMode('Control')
+  await pair.click(0.5, 0.5)
+  await bob.input.xdotool('type', '--delay', 100, typedKeys)
+  await expect.poll(shared.events, patience).toContain('-udiaeresis')
+  const [annsChat, bobsChat] = await Promise.all([Chat.of(ann), Chat.of(bob)])
+  await bobsChat.open()
+  await bobsChat.send(chatText)
+  await annsChat.message(chatText).waitFor({ state: 'attached' })
 
   await expect.poll(() => metrics.events.size, patience).toBe(5)
   const ids = { uid: ann.user.uid, orvelleId: room.id }
@@ -67,17 +84,22 @@ test('logs, metrics and the log files of a real session arrive, and hold no secr
   await ann.mainMenu.evaluate(() => console.warn('Opening orvelle://auth?code=open-sesame'))
   await ann.application.logged('open-sesame', 1, 'renderer.log')
   const dialog = await SettingsDialog.open(ann, 'Get Help')
+  intake.isDown = true
+  expectErrors('unable to send logs manually', 'We are unable to send logs.')
+  await dialog.click('Send Logs')
+  await ann.input.dismiss('We are unable to send logs.')
+  intake.isDown = false
   await dialog.click('Send Logs')
   await dialog.text('Sent').waitFor()
   await ann.application.logged('logsCount=', 1, 'renderer.log')
-  const lineCount = Number(/logsCount=(\d+)/.exec(await ann.application.log('renderer.log'))![1])
-  const uploaded = () => annsEvents().filter(({ uploadId, manualTrigger }) => uploadId && manualTrigger)
-  await expect.poll(() => uploaded().length, patience).toBe(lineCount)
-  expect(uniq(uploaded().map(({ filename }) => filename))).toEqual(expect.arrayContaining(['renderer.log', 'main.log']))
-  expect(uploaded().map(({ message }) => message)).toContain('Opening orvelle://auth?[redacted]')
+  const [, lineCount, id] = /logsCount=(\d+) uploadId="(.+)"/.exec(await ann.application.log('renderer.log'))!
+  const uploaded = annsEvents().filter(({ uploadId, manualTrigger }) => uploadId === id && manualTrigger)
+  expect(uploaded).toHaveLength(Number(lineCount))
+  expect(uniq(uploaded.map(({ filename }) => filename))).toEqual(expect.arrayContaining(['renderer.log', 'main.log']))
+  expect(uploaded.map(({ message }) => message)).toContain('Opening orvelle://auth?[redacted]')
 
   const processes = annsEvents().flatMap(({ logger, view }) => (logger ? new URL(view.url).host : []))
-  expect(processes).toEqual(expect.arrayContaining(['main', 'background-renderer', 'settings', 'gallery']))
+  expect(processes).toEqual(expect.arrayContaining(['main', 'background-renderer', 'remote-control-process', 'settings', 'gallery']))
   const joinMetric = { uid: ann.user.uid, orvelle_id: room.id, status: 'success' }
   const message = JSON.stringify({ metric: true, eventName: 'JoiningOrvelleSession', attributes: joinMetric })
   expect(annsEvents().find((event) => event.message === message)).toMatchObject({
@@ -89,9 +111,12 @@ test('logs, metrics and the log files of a real session arrive, and hold no secr
     orvelle: { id: room.id },
     release: { channel: 'stable' },
   })
-  expect(uploaded()[0]).not.toHaveProperty('orvelle')
+  expect(uploaded[0]).not.toHaveProperty('orvelle')
   expect(intake.targets[0]).toContain('tv-api-key=public-token')
-  expect(JSON.stringify(intake.events)).not.toMatch(new RegExp(`eyJ|oobCode=\\w|open-sesame|${password}`))
+  await bob.person.do(() => services.logIntake.sendLogsFromLogFiles({}))
+  const secrets = ['eyJ', 'oobCode=\\w', 'open-sesame', password, chatText, `[${typedKeys}]`, 'diaeresis']
+  const secret = new RegExp(secrets.join('|'))
+  expect(intake.events.filter((event) => secret.test(JSON.stringify(event)))).toEqual([])
 
   // A quit doesn't lose the batch that is still open.
   await bob.person.do(() => services.logIntake.sendMetric('LastWords', {}))

@@ -75,6 +75,11 @@ export class LogIntakeClient {
     return session?.isTracked ? { session_id: session.id } : undefined
   }
 
+  async deliver(): Promise<void> {
+    if (!this.#collection) throw new Error('The log intake client has not started')
+    await this.#collection.batch?.deliver()
+  }
+
   /** A log from before the start keeps its time, its page and the contexts of its moment. */
   readonly handleLog = (log: RawLog): void => {
     if (this.#collection) return this.#collection.collect(log)

@@ -23,6 +23,8 @@ interface EarlySources {
 export interface Collection {
   collect: Collect
   sessions: SessionTracker
+  /** There is none when the embedding program carries the events. */
+  batch: Batch | undefined
 }
 
 /** Connects the collectors, the assembly and the transport of a configured client. */
@@ -56,5 +58,5 @@ export function startIntakeCollection(runtime: Runtime, configuration: Configura
   runtimeErrors.drain((log) => configuration.forwardErrorsToLogs && collect(log))
   collectConsoleCalls(monitor, configuration.forwardConsoleLogs, collect)
   collectReports(monitor, configuration.forwardReports, collect)
-  return { collect, sessions }
+  return { collect, sessions, batch }
 }

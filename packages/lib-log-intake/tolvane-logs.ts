@@ -30,6 +30,8 @@ function createPublicInterface(runtime: Runtime) {
     },
     /** Whether logs go out. Until then the latest 500 wait. */
     isStarted: () => client.isStarted,
+    /** Sends all waiting logs now, and rejects unless the intake accepts them. Those worth a retry stay queued. */
+    deliver: () => client.deliver(),
     /** Ends its timers and listeners, and gives back the functions that it has wrapped. */
     stop: () => runtime.monitor.stop(),
     setTrackingConsent: guard((consent: TrackingConsent) => client.setTrackingConsent(consent)),

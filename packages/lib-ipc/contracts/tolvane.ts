@@ -4,10 +4,10 @@ import { windowHosted } from '../rpc/window-hosted.ts'
 
 /** Sends logs and metrics to the log intake. */
 export interface Tolvane {
-  /** The record's context is the part that is to be uploaded. */
-  uploadLog(record: LogRecord): Promise<void>
+  /** A record's context is the part that is to be uploaded. */
+  uploadLog(...records: LogRecord[]): Promise<void>
   sendMetric(eventName: string, attributes: Record<string, unknown>): Promise<void>
-  /** Sends each line with the given context and returns how many were sent. */
+  /** Resolves with the number of lines once the intake has accepted them. Each goes with the given context. */
   sendLogsFromLogFiles(context: Record<string, unknown>): Promise<number>
   setUserId(uid: string): Promise<void>
   unsetUserId(): Promise<void>

@@ -7,10 +7,11 @@ type UploadService = Pick<Tolvane, 'uploadLog'>
 
 const ownNamespace = 'tolvane-ipc-client'
 
-/** Sends records to the background process for upload, without waiting for the reply. */
+/** Hands records to the background process without waiting for its answer. Those of one task share a message. */
 export class IpcLogUploader implements LogProcessor {
   readonly #connect: () => UploadService
   readonly #logger: typeof rootLogger
+  readonly #waiting: LogRecord[] = []
   #service: UploadService | undefined
 
   /** `connect` throws while the background process can't be found; the next record then tries again. */
@@ -22,12 +23,16 @@ export class IpcLogUploader implements LogProcessor {
   processLog(record: LogRecord): void {
     // The uploader's own errors stay in the log file: uploading them would fail too and cause a loop.
     if (record.owner.includes(ownNamespace)) return
+    if (this.#waiting.push(record) === 1) queueMicrotask(() => this.#send(this.#waiting.splice(0)))
+  }
+
+  #send(records: LogRecord[]): void {
     try {
       this.#service ??= this.#connect()
-      this.#service.uploadLog(record).catch(() => undefined) // the record is in the log file anyway
+      this.#service.uploadLog(...records).catch(() => undefined) // They are in the log file anyway.
     } catch (error) {
       this.#logger.error('Failed to send log message over IPC', {
-        failedLogMessage: record.message,
+        failedLogMessage: records[0]?.message,
         errorMessage: messageOf(error),
       })
     }

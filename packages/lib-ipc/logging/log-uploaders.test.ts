@@ -5,7 +5,7 @@ import type { LogRecord } from './log-record.ts'
 import { Logger } from './logger.ts'
 import { TolvaneBackend } from './tolvane-backend.ts'
 
-test('a failing upload is logged once, not uploaded itself, and the next record tries again', () => {
+test('a failing upload is logged once, not uploaded itself, and the next records try again in one message', async () => {
   const records: LogRecord[] = []
   const uploadLog = vi.fn(() => Promise.reject(new Error('lost on the way')))
   const connect = vi
@@ -22,13 +22,17 @@ test('a failing upload is logged once, not uploaded itself, and the next record 
   const uploader = new IpcLogUploader(connect, logger)
 
   logger.info('first')
+  await Promise.resolve()
   logger.info('second')
+  logger.info('third')
+  await Promise.resolve()
   expect(records.map(({ message, context }) => [message, context])).toEqual([
     ['first', {}],
     ['Failed to send log message over IPC', { failedLogMessage: 'first', errorMessage: 'no window' }],
     ['second', {}],
+    ['third', {}],
   ])
-  expect(uploadLog.mock.calls).toEqual([[records[2]]])
+  expect(uploadLog.mock.calls).toEqual([records.slice(2)])
 })
 
 test('the log intake gets one logger for each owner path', () => {

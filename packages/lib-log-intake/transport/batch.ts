@@ -45,6 +45,12 @@ export class Batch {
     if (this.#lines.length >= this.#messagesLimit || this.#bytesCount >= batchBytesLimit) this.flush()
   }
 
+  /** Sends what has been added so far, and rejects unless the intake accepts all of it. */
+  deliver(): Promise<void> {
+    this.flush()
+    return this.#request.allAccepted()
+  }
+
   flush(method: 'send' | 'sendOnExit' = 'send'): void {
     if (this.#lines.length === 0) return
     const payload = { data: this.#lines.join('\n'), bytesCount: this.#bytesCount }

@@ -1,3 +1,4 @@
+import { Observable, type Stop } from '../core/observable.ts'
 import type { Runtime } from '../core/runtime.ts'
 import type { Attempt, Endpoint, Track } from './endpoint.ts'
 
@@ -26,12 +27,14 @@ export class IntakeRequest {
   readonly #endpoints: Endpoint[]
   readonly #reportError: (message: string) => void
   readonly #queue: Delivery[] = []
+  /** The status of each answer, once the queue has been updated for it. */
+  readonly #answers = new Observable<number>()
   /** Of the deliveries that wait or are under way. */
   #heldBytes = 0
   #underWay = 0
   /** Above zero while the intake is failing; one request at a time then probes it. */
   #backoffMs = 0
-  #isPaused = false
+  #cancelPause: Stop | undefined
   #overflow: 'none' | 'happened' | 'reported' = 'none'
 
   constructor(runtime: Runtime, track: Track, endpoints: Endpoint[], reportError: (message: string) => void) {
@@ -51,6 +54,19 @@ export class IntakeRequest {
     this.#pump()
   }
 
+  /** Resolves once the intake has accepted all that is held, and rejects at its first other answer. Ends a pause. */
+  async allAccepted(): Promise<void> {
+    if (this.#heldBytes === 0) return
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    const stop = this.#answers.subscribe((status) => {
+      if (status === 0) reject(new Error("The log intake can't be reached"))
+      else if (status >= 300) reject(new Error(`The log intake answered with status ${status}`))
+      else if (this.#heldBytes === 0) resolve()
+    })
+    this.#resume()
+    await promise.finally(stop)
+  }
+
   /** One attempt that can outlive the page. */
   sendOnExit(payload: Payload): void {
     for (const endpoint of this.#endpoints) {
@@ -62,7 +78,7 @@ export class IntakeRequest {
 
   #pump(): void {
     const mostAtOnce = this.#backoffMs > 0 ? 1 : mostRequestsAtOnce
-    while (!this.#isPaused && this.#underWay < mostAtOnce && this.#queue.length > 0) {
+    while (!this.#cancelPause && this.#underWay < mostAtOnce && this.#queue.length > 0) {
       this.#deliver(this.#queue.shift()!).catch(this.#runtime.monitor.reportMonitorError)
     }
   }
@@ -72,13 +88,12 @@ export class IntakeRequest {
     this.#underWay++
     const status = (mayKeepAlive && (await post(delivery, 'fetch-keepalive'))) || (await post(delivery, 'fetch'))
     this.#underWay--
-    if (status === 0 || status === 408 || status === 429 || status >= 500) {
-      this.#queue.unshift({
-        ...delivery,
-        retry: { count: (delivery.retry?.count ?? 0) + 1, lastFailureStatus: status },
-      })
-      return this.#pause()
-    }
+    if (status === 0 || status === 408 || status === 429 || status >= 500) this.#retryLater(delivery, status)
+    else this.#release(delivery)
+    this.#answers.notify(status)
+  }
+
+  #release(delivery: Delivery): void {
     this.#heldBytes -= delivery.bytesCount
     this.#backoffMs = 0
     if (this.#overflow === 'happened') {
@@ -88,14 +103,17 @@ export class IntakeRequest {
     this.#pump()
   }
 
-  #pause(): void {
-    if (this.#isPaused) return
-    this.#isPaused = true
+  #retryLater(delivery: Delivery, lastFailureStatus: number): void {
+    this.#queue.unshift({ ...delivery, retry: { count: (delivery.retry?.count ?? 0) + 1, lastFailureStatus } })
+    if (this.#cancelPause) return
     this.#backoffMs = Math.min(longestBackoffMs, this.#backoffMs * 2 || firstBackoffMs)
-    this.#runtime.monitor.after(this.#backoffMs, () => {
-      this.#isPaused = false
-      this.#pump()
-    })
+    this.#cancelPause = this.#runtime.monitor.after(this.#backoffMs, () => this.#resume())
+  }
+
+  #resume(): void {
+    this.#cancelPause?.()
+    this.#cancelPause = undefined
+    this.#pump()
   }
 }
 

@@ -66,6 +66,19 @@ test('while the intake is down it is asked rarely, at most 20 MiB wait, and they
   expect(arrived).toHaveLength(104)
 })
 
+test.each([403, 503])('a delivery fails with the status %i, and the next one waits for no pause', async (status) => {
+  const { start, intake } = openPage()
+  const client = start()
+  intake.status = status
+  client.logger.info('first')
+  await expect(client.deliver()).rejects.toThrow(`status ${status}`)
+
+  intake.status = 202
+  for (let count = 0; count < 300; count++) client.logger.info('later')
+  await client.deliver()
+  expect(intake.requests.flatMap(({ init }) => String(init.body).match(/"later"/g) ?? [])).toHaveLength(300)
+})
+
 test('a refused batch is not sent again', async () => {
   const { start, intake } = openPage()
   intake.status = 403

@@ -22,15 +22,15 @@ export class TolvaneService implements Hosted<Tolvane> {
     this.#backend = tolvaneLogs && new TolvaneBackend({ tolvaneLogs, StatusType })
   }
 
-  uploadLog(record: LogRecord): void {
-    this.#backend?.processLog(record)
+  uploadLog(...records: LogRecord[]): void {
+    for (const record of records) this.#backend?.processLog(record)
   }
 
   sendMetric(eventName: string, attributes: Record<string, unknown>): void {
     this.#client?.logger.info(JSON.stringify({ metric: true, eventName, attributes }))
   }
 
-  sendLogsFromLogFiles(context: Record<string, unknown>): number {
+  async sendLogsFromLogFiles(context: Record<string, unknown>): Promise<number> {
     const client = this.#client
     if (!client?.isStarted()) throw new Error("The logs can't be sent: this installation has no log intake.")
     const uploadId = crypto.randomUUID()
@@ -40,6 +40,7 @@ export class TolvaneService implements Hosted<Tolvane> {
         client.logger.log(message, { ...context, uploadId, filename, logDate, logTimestamp }, status)
       }
     }
+    await client.deliver()
     const logsCount = sumBy(files, ({ lines }) => lines.length)
     logger.info('Finished sending logs.', { logsCount, uploadId })
     setLastLogSubmissionTime(Date.now())
