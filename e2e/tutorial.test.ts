@@ -17,11 +17,6 @@ const newUser = {
 const press = ({ input }: Member, page: Page, name: string) =>
   input.click(page.getByRole('button', { name, exact: true }))
 
-/** The tutorial window covers its left half. */
-async function raiseSessionWindow(member: Member): Promise<void> {
-  await member.input.xdotool('windowactivate', await shownWindow(member, 'Orvelle'))
-}
-
 const cell = (game: Page, id: string) => game.locator(`[id="${id}"]`)
 
 const expectPieces = (game: Page, count: number) =>
@@ -64,15 +59,13 @@ test(
     const session = await ann.join(room)
     const game = await openTutorial(ann, session)
 
-    await raiseSessionWindow(ann)
     await press(ann, session, 'Share windows')
     const dialog = await ann.application.page('window-sharing-dialog')
     await press(ann, dialog, title)
     await ann.input.click(dialog.locator('.submit'))
     await game.getByText('Great job!').waitFor()
     await expectClip(session, 'after-share-window')
-    // A click on Vexa's tile brings the game back.
-    await raiseSessionWindow(ann)
+    // A click on Vexa's tile brings the game to the front.
     await ann.input.click(session.locator('#sharing-bot-user'))
 
     for (const [clip, cells, confettiWindows] of [
@@ -92,7 +85,6 @@ test(
 
     expect(await ann.openedAddress()).toBe('https://orvelle.example/pair-programming')
 
-    await raiseSessionWindow(ann)
     await press(ann, session, 'End Tutorial')
     await expect.poll(() => windowsTitled(ann, title), patience).toEqual([])
     await session.locator('#sharing-bot-user').waitFor({ state: 'detached' })

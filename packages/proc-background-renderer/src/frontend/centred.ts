@@ -1,4 +1,5 @@
 import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import { clampIntoArea, overlapsRect } from '@orvelle/lib-surfaces/rectangles.ts'
 
 /** Returns the bounds of a window of that size, centred in the area. */
 export function centred({ width, height }: Size, area: Bounds): Bounds {
@@ -8,4 +9,14 @@ export function centred({ width, height }: Size, area: Bounds): Bounds {
     width,
     height,
   }
+}
+
+/** The same, unless that covers the other window: then in the wider space beside it, as far as the area allows. */
+export function centredBeside(size: Size, area: Bounds, other: Bounds | null): Bounds {
+  const middle = centred(size, area)
+  if (!other || !overlapsRect(middle, other)) return middle
+  const otherEnd = other.x + other.width
+  const left = { ...area, width: other.x - area.x }
+  const right = { ...area, x: otherEnd, width: area.x + area.width - otherEnd }
+  return clampIntoArea(centred(size, left.width >= right.width ? left : right), area)
 }

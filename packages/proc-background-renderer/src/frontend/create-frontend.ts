@@ -30,7 +30,7 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
   const overlays = new OverlayWindows()
   const hint = new HintWindow(screenBounds)
   const toast = new SharingNotificationController(screenBounds)
-  const tutorial = new TutorialWindows(screenBounds)
+  const tutorial = new TutorialWindows(screenBounds, sessionWindow)
   const placement = new WindowPlacement({ screenBounds, mainMenu, sessionWindow, dialogs, overlays })
   const sessionWindows = new SessionWindows({
     session,

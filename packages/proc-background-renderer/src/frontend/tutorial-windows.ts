@@ -5,7 +5,8 @@ import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
-import { centred } from './centred.ts'
+import { centredBeside } from './centred.ts'
+import type { SessionWindow } from './session-window.ts'
 
 const creation = createProxy(windowCreationService)
 const windows = createProxy(browserWindowOrvelle)
@@ -14,11 +15,13 @@ const registry = getWebContentsRegistry()
 /** The tutorial's window, of which there is one at most, and the confetti at its end. */
 export class TutorialWindows {
   readonly #screenBounds: ScreenBounds
+  readonly #sessionWindow: Pick<SessionWindow, 'id'>
   #window?: Promise<WindowIds>
   #isConfettiOpening = false
 
-  constructor(screenBounds: ScreenBounds) {
+  constructor(screenBounds: ScreenBounds, sessionWindow: Pick<SessionWindow, 'id'>) {
     this.#screenBounds = screenBounds
+    this.#sessionWindow = sessionWindow
   }
 
   /** Returns the native window id, if there is one, and the BrowserWindow id. */
@@ -55,7 +58,10 @@ export class TutorialWindows {
   async #create(): Promise<WindowIds> {
     const zoom = await this.#screenBounds.getZoomFactor()
     const size = { width: Math.round(780 * zoom), height: Math.round(580 * zoom) }
-    const bounds = centred(size, this.#screenBounds.display.workArea)
+    // The bot goes on talking in the session window, and the button for sharing is there.
+    const { id } = this.#sessionWindow
+    const sessionBounds = id === undefined ? null : await windows.getBounds(id)
+    const bounds = centredBeside(size, this.#screenBounds.display.workArea, sessionBounds)
     return creation.createWindow('onboarding-game', { bounds, zoom })
   }
 }
