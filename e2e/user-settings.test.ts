@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { REMOTE_CONTROL_BUTTON_ID } from '@orvelle/lib-components/element-ids.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import { decodePng, encodePng } from '@orvelle/shell/images/png.ts'
-import type { Locator } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { shareWindows, shownWindow, startEventLog, windowsTitled } from './fixtures/meeting/desktop.ts'
 import { expectPerceived } from './fixtures/meeting/expectations.ts'
@@ -42,6 +42,14 @@ async function coloursOfPhoto(element: Locator): Promise<string[]> {
   return [...colours].map((colour) => new Uint8Array(Uint32Array.of(colour).buffer).join())
 }
 
+/** Resolves only if the page's policy stops the picture. */
+function directiveAgainstPicture(page: Page, src: string): Promise<string> {
+  return page.evaluate((src) => {
+    Object.assign(new Image(), { src })
+    return new Promise((resolve) => addEventListener('securitypolicyviolation', (event) => resolve(event.violatedDirective)))
+  }, src)
+}
+
 async function isOnTop(member: Member): Promise<boolean> {
   const display = ['-display', member.application.display]
   const stateOf = (id: number) => execFileSync('xprop', [...display, '-id', String(id), '_NET_WM_STATE']).toString()
@@ -67,6 +75,9 @@ test('tokens, help pages, the display and the shortcuts are managed in the setti
   await dialog.click('Mouse', 'Use touchpad', 'Test remote control cursor')
   await dialog.text('Normal mouse cursor in 9 seconds').waitFor()
   await dialog.click('Integrations')
+  for (const call of ['device="touchpad"', 'Sharing started', 'Sharing stopped']) {
+    await ann.application.logged(call, 1, 'renderer.log')
+  }
   await dialog.page.getByLabel('Revoke existing token').selectOption('Calendar')
   await dialog.click('Revoke')
   await dialog.click('Confirm')
@@ -155,6 +166,8 @@ test(
     expect(await coloursOfPhoto(bobsCall.locator('.video-cell[aria-label="Ann Lee"] .user-photo'))).toEqual([
       blue.join(),
     ])
+    const otherHost = `http://127.0.0.1:${office.conferencePort}`
+    expect(await directiveAgainstPicture(bobsCall, `${otherHost}/photo.png`)).toBe('img-src')
     await shownWindow(ann, 'Orvelle - Share Windows')
     await expectPerceived(bob, [])
     expect(await call.locator(`#${REMOTE_CONTROL_BUTTON_ID}`).getAttribute('data-is-enabled')).toBe('false')

@@ -88,9 +88,11 @@ export function remoteControlService(
     },
 
     sharingStarted() {
+      logger.info('Sharing started')
       openStarts++
     },
     async sharingStopped() {
+      logger.info('Sharing stopped')
       if (--openStarts <= 0) await stop()
     },
     leaveOrvelle: stop,
@@ -102,10 +104,11 @@ export function remoteControlService(
     remoteControlAllowed: () => true,
     getUnalteredKey: () => '',
     setUseRemoteControlV2: (isOn) => logger.info(`Use remote control v2: ${isOn}`),
+    // X11 treats a mouse and a touchpad alike, so the choice is only recorded.
+    setPreferredPointerDevice: (device) => logger.info('Preferred pointer device changed', { device }),
     useExperimentalRemoteControl: noEffect,
     requestRemoteControlAccess: noEffect,
     refreshVirtualScreen: noEffect,
-    setPreferredPointerDevice: noEffect,
     monitorMouseEvents: noEffect,
     stopMonitoringMouseEvents: noEffect,
     updateFullDisplayBlacklistedApps: noEffect,
