@@ -8,7 +8,7 @@ import { readInstallationSettings } from '@orvelle/lib-ipc/settings/installation
 import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { app, ipcMain } from '@orvelle/shell/electron.ts'
 import { startLogIntake } from '../fixtures/log-intake.ts'
-import { loggingPage } from '../fixtures/rpc/logging-page.ts'
+import { loggingPage, type Reading } from '../fixtures/rpc/logging-page.ts'
 import { openFixtureWindows } from '../fixtures/rpc/open-fixture-windows.ts'
 
 const arrivalLimitMs = 10_000
@@ -39,7 +39,11 @@ export async function benchLogging(): Promise<Figure[]> {
       intake.events.length = 0
       const { withUpload, without } = await page.timeLogCalls(background.id)
       await pollUntil(() => intake.events.length > 0, arrivalLimitMs)
-      figures.push(medianTime(name, withUpload, without))
+      const compare = (title: string, key: keyof Reading) => {
+        const timeOf = (reading: Reading) => reading[key]
+        return medianTime(title, withUpload.map(timeOf), without.map(timeOf))
+      }
+      figures.push(compare(name, 'callMs'), compare(`${name}, with its later work`, 'totalMs'))
     }
     return figures
   } finally {

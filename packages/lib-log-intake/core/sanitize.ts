@@ -1,5 +1,3 @@
-import { isPlainObject } from 'es-toolkit'
-
 export type Fields = Record<string, unknown>
 
 const deepestNesting = 20
@@ -26,18 +24,21 @@ function entriesOf(value: object): [unknown, unknown][] {
 /** Anything but an object or a map gives no fields. */
 export function sanitizeFields(value: unknown): Fields {
   const fields = sanitize(value)
-  return isPlainObject(fields) ? fields : {}
+  return isFields(fields) ? fields : {}
 }
 
-/** Merges objects at every depth into a new one. Later sources win, except with an undefined value. */
-export function merge(...sources: (object | undefined)[]): Fields {
-  const merged: Fields = {}
-  for (const source of sources) {
-    for (const [key, value] of Object.entries(source ?? {})) {
-      if (value === undefined || key === '__proto__') continue
-      const former = merged[key]
-      merged[key] = isPlainObject(value) ? merge(isPlainObject(former) ? former : undefined, value) : value
-    }
+/** Merges plain data at every depth into a new object. Later sources win, except with an undefined value. */
+export const merge = (...sources: (Fields | undefined)[]): Fields => sources.reduce<Fields>(mergeInto, {})
+
+function mergeInto(target: Fields, source: Fields | undefined): Fields {
+  for (const key in source) {
+    const value = source[key]
+    if (value === undefined || key === '__proto__') continue
+    const former = target[key]
+    target[key] = isFields(value) ? mergeInto(isFields(former) ? former : {}, value) : value
   }
-  return merged
+  return target
 }
+
+const isFields = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -60,7 +60,7 @@ export function telemetryFields({ runtime, sessions }: FieldSources): Fields | u
   }
 }
 
-interface MonitoringContext {
+interface MonitoringContext extends Fields {
   application_id?: string
   view?: { id?: string }
   user_action?: { id?: string }
