@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import type { ConferenceParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { expect, test } from 'vitest'
 import { StatisticsFeed } from './statistics-feed.ts'
@@ -12,6 +13,7 @@ function setUp() {
   const joined = new Set<string>()
   const subscribed = new Set<string>()
   const asked: string[] = []
+  const self = { id: 'first' } as ConferenceParticipant
   async function subscribe(kind: string, channel: string) {
     asked.push(channel)
     if (subscribed.has(channel)) throw new Error(`subscribeToLocalStats: ${channel}-5 already registered`)
@@ -23,6 +25,7 @@ function setUp() {
     webContentsId: 5,
     conferences: {
       inConference: async () => joined.has('capture'),
+      getCurrentParticipants: async () => [self],
       subscribeToLocalStats: subscribe,
       subscribeToRemoteStats: subscribe,
       unsubscribeFromStats: async (_kind, channel) => void subscribed.delete(channel),
@@ -37,7 +40,7 @@ function setUp() {
   function send(index: number, ...args: unknown[]) {
     if (subscribed.has(channels[index]!)) page.emit(channels[index]!, undefined, ...args)
   }
-  return { feed, scope, page, joined, subscribed, asked, send }
+  return { feed, scope, page, joined, subscribed, asked, self, send }
 }
 
 test('subscribes each channel once, also when the audio/video conference joins later', async () => {
@@ -62,7 +65,7 @@ test('subscribes each channel once, also when the audio/video conference joins l
 })
 
 test('forgets a session that has ended, follows the next one, and unsubscribes at its own end', async () => {
-  const { feed, scope, page, joined, subscribed, send } = setUp()
+  const { feed, scope, page, joined, subscribed, self, send } = setUp()
   joined.add('capture').add('av')
   await feed.update()
   send(0, { jvbRTT: 1 })
@@ -77,6 +80,13 @@ test('forgets a session that has ended, follows the next one, and unsubscribes a
   await feed.update()
   send(0, { jvbRTT: 2 })
   expect(feed.samples.capture.local).toEqual({ jvbRTT: 2 })
+
+  // No update falls between this session and the next.
+  subscribed.clear()
+  self.id = 'second'
+  await feed.update()
+  send(0, { jvbRTT: 3 })
+  expect(feed.samples.capture.local).toEqual({ jvbRTT: 3 })
 
   scope.end()
   expect([...subscribed, ...page.eventNames()]).toEqual([])

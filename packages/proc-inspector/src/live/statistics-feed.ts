@@ -18,7 +18,7 @@ export interface NewestSamples {
 interface FeedDeps {
   conferences: Pick<
     JitsiFacade,
-    'inConference' | 'subscribeToLocalStats' | 'subscribeToRemoteStats' | 'unsubscribeFromStats'
+    'inConference' | 'getCurrentParticipants' | 'subscribeToLocalStats' | 'subscribeToRemoteStats' | 'unsubscribeFromStats'
   >
   transport: Pick<Transport, 'listen'>
   webContentsId: number
@@ -38,6 +38,8 @@ export class StatisticsFeed {
   readonly #deps: FeedDeps
   /** The subscribed sources, each with the end of its channel listener. */
   readonly #subscribed = new Map<Source, End>()
+  /** The local participant's id, which is new in every session. */
+  #ownId?: string
   #isUpdating = false
 
   constructor(scope: Scope, deps: FeedDeps) {
@@ -51,8 +53,12 @@ export class StatisticsFeed {
     if (this.#isUpdating) return
     this.#isUpdating = true
     try {
-      if (await this.#deps.conferences.inConference()) await this.#subscribeMissing()
-      else this.#forget()
+      const { conferences } = this.#deps
+      const [self] = (await conferences.inConference()) ? await conferences.getCurrentParticipants() : []
+      // A change of room can fit between two updates.
+      if (self?.id !== this.#ownId) this.#forget()
+      this.#ownId = self?.id
+      if (self) await this.#subscribeMissing()
     } catch (error) {
       console.error('Cannot subscribe to jitsi stats', error)
     } finally {
