@@ -46,7 +46,9 @@ async function coloursOfPhoto(element: Locator): Promise<string[]> {
 function directiveAgainstPicture(page: Page, src: string): Promise<string> {
   return page.evaluate((src) => {
     Object.assign(new Image(), { src })
-    return new Promise((resolve) => addEventListener('securitypolicyviolation', (event) => resolve(event.violatedDirective)))
+    return new Promise((resolve) =>
+      addEventListener('securitypolicyviolation', (event) => resolve(event.violatedDirective)),
+    )
   }, src)
 }
 

@@ -18,7 +18,11 @@ export interface NewestSamples {
 interface FeedDeps {
   conferences: Pick<
     JitsiFacade,
-    'inConference' | 'getCurrentParticipants' | 'subscribeToLocalStats' | 'subscribeToRemoteStats' | 'unsubscribeFromStats'
+    | 'inConference'
+    | 'getCurrentParticipants'
+    | 'subscribeToLocalStats'
+    | 'subscribeToRemoteStats'
+    | 'unsubscribeFromStats'
   >
   transport: Pick<Transport, 'listen'>
   webContentsId: number
