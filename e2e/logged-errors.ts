@@ -48,6 +48,6 @@ function takeNewLines(file: string): string[] {
   const bytes = readFileSync(file)
   const checked = checkedBytes.get(file)!
   checkedBytes.set(file, bytes.length)
-  // A full log file begins anew.
+  // A full log file is rotated.
   return String(bytes.subarray(checked <= bytes.length ? checked : 0)).split('\n')
 }

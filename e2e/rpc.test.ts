@@ -40,21 +40,18 @@ test('values, functions, events and errors pass between all processes', async ()
   host.window.destroy()
 })
 
-test.each(['closed', 'crashed'])(
-  'a host window that is %s during a call leaves its caller with the time limit',
-  async (how) => {
-    const [guest, host] = [await openWindow(), await openWindow()]
-    const answer = guest.visitor.wait(1000, host.id)
-    await host.lamp.watts
-    if (how === 'closed') host.window.destroy()
-    else host.window.webContents.forcefullyCrashRenderer()
-    expect(await answer).toBe('IPC timeout waiting for lamp.never')
-    expect(await guest.visitor.wait(50, host.id)).toBe('IPC timeout waiting for lamp.never')
-    expect((await guest.visitor.visit()).answer).toBe('bright')
-    guest.window.destroy()
-    if (how === 'crashed') host.window.destroy()
-  },
-)
+test.each(['closed', 'crashed'])('a host window that is %s during a call makes the call time out', async (how) => {
+  const [guest, host] = [await openWindow(), await openWindow()]
+  const answer = guest.visitor.wait(1000, host.id)
+  await host.lamp.watts
+  if (how === 'closed') host.window.destroy()
+  else host.window.webContents.forcefullyCrashRenderer()
+  expect(await answer).toBe('IPC timeout waiting for lamp.never')
+  expect(await guest.visitor.wait(50, host.id)).toBe('IPC timeout waiting for lamp.never')
+  expect((await guest.visitor.visit()).answer).toBe('bright')
+  guest.window.destroy()
+  if (how === 'crashed') host.window.destroy()
+})
 
 test('the subscriptions of a window end with it', async () => {
   const [guest, crashing, host] = [await openWindow(), await openWindow(), await openWindow()]

@@ -107,7 +107,7 @@ test('picked windows reach two viewers with their size and menus, and nothing el
   await expectColour(atBob, blue)
   await xdotool(ann, 'windowactivate', '--sync', notes.id)
 
-  // The capture rests while nobody is there, and the share goes on for whoever comes.
+  // The capture rests while nobody is there, and the share continues for the next member who joins.
   expect(await isCapturing(ann)).toBe(true)
   await Promise.all([bob.leave(), cat.leave()])
   await expect.poll(() => isCapturing(ann), patience).toBe(false)

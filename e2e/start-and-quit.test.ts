@@ -146,7 +146,7 @@ test('a hung background process blocks only the first quit request, and a start 
 })
 
 test.each(['remote-control-process', 'background-renderer', 'settings'])(
-  'a quit while the window "%s" opens ends the start, which has not failed',
+  'a quit while the window "%s" opens ends the start without an error',
   async (name) => {
     expectErrors('Failed to start the background renderer') // The quit closes the window that it is loading.
     const application = await startApplication()

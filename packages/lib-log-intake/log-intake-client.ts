@@ -49,7 +49,7 @@ export class LogIntakeClient {
 
     this.#configuration = buildConfiguration(runtime, this.#initConfiguration, initStack)
     if (!this.#configuration) return
-    // `fetch` is wrapped now, so that whoever takes a reference to it before the start gets the wrapper.
+    // `fetch` is wrapped now, so that code which takes a reference to it before the start gets the wrapper.
     runtime.monitor.onStop(this.#fetches.subscribe(() => {}))
     runtime.consent ??= given.trackingConsent ?? TrackingConsent.GRANTED
     this.#tryToStart()

@@ -24,7 +24,7 @@ export function screenShareOptions({
   }
 }
 
-/** What the options mean for the engine. One track serves both routes, so it must suit the codec of each. */
+/** What the options mean for libwebrtc. One track serves both routes, so it must suit the codec of each. */
 export function videoEncodingOf({ p2p, videoQuality }: ScreenShareOptions): VideoEncoding {
   const { codecPreferenceOrder, maxBitratesVideo } = videoQuality
   const [codec, directCodec] = [codecPreferenceOrder, p2p.codecPreferenceOrder].map(([first]) => first?.toUpperCase())

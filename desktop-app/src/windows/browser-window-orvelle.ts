@@ -108,7 +108,7 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
     else window?.maximize()
   }
 
-  /** Answers after the resize event, if there is one, so that the caller can tell it from a resize by the user. */
+  /** Resolves after the resize event, if there is one, so that the caller can tell it from a resize by the user. */
   async setBounds(id: number, bounds: Partial<Rectangle>): Promise<void> {
     const window = findWindow(id)
     if (!window) return

@@ -42,7 +42,7 @@ function beforeSend(event: LogEvent): boolean {
   return true
 }
 
-/** The pipeline masks by key. Secrets inside a text, such as a library's line in a log file, are caught here. */
+/** The pipeline masks by key. Secrets inside a string, such as a library's line in a log file, are caught here. */
 function maskTexts(fields: object): void {
   for (const [key, value] of Object.entries(fields)) {
     if (typeof value === 'string') Reflect.set(fields, key, maskSecretsInText(value))

@@ -15,7 +15,7 @@ export interface ChatFiles {
   /** Returns the absolute path, or undefined when the name is taken. */
   create(path: string, bytes: Uint8Array): Promise<string | undefined>
   move(from: string, to: string): Promise<void>
-  /** A missing file is no error. */
+  /** A missing file is not an error. */
   remove(path: string): Promise<void>
   /** Opens the file with the system's default program; returns the system's error text, or "". */
   open(path: string): Promise<string>

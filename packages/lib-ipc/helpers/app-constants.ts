@@ -40,7 +40,7 @@ export const CHAT_WINDOW_KIND = 'Orvelle Chat'
 export const SHARE_BOX_KIND = 'Screen region to share'
 /** The name of both the window kind and its broadcast channel. */
 export const REMOTE_CONTROL_NOTIFICATION = 'remote-control-notification'
-/** The channel on which a page hears that the user wants to close its window. */
+/** The channel on which a page is notified that the user wants to close its window. */
 export const CLOSE_REQUESTED = 'close-requested'
 /** The query parameter that says who started a transcription: "user" or "auto". */
 export const STARTED_BY = 'started-by'

@@ -1,4 +1,4 @@
-/** Returns undefined for a text that is no JSON. The caller checks the value with a schema. */
+/** Returns undefined for a string that is not JSON. The caller checks the value with a schema. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)

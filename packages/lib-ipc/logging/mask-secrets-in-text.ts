@@ -14,6 +14,6 @@ const secrets = [
 /** Most texts have none of the signs that the patterns need. */
 const mayHoldSecret = /[:=]|eyJ|Bearer /
 
-/** Replaces whatever looks like a secret in a text that is about to leave the machine. */
+/** Replaces whatever looks like a secret in a string that is about to leave the machine. */
 export const maskSecretsInText = (text: string): string =>
   mayHoldSecret.test(text) ? secrets.reduce((masked, secret) => masked.replace(secret, '$1[redacted]'), text) : text

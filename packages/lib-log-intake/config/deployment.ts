@@ -7,7 +7,7 @@ export interface Deployment {
   /** This site has an intake host that doesn't follow from its name. */
   secondGovernmentSite?: { site: string; intakeHost: string }
   pciIntakeHost?: string
-  /** Stands before a site's labels in the name of its intake host. */
+  /** Precedes a site's labels in the name of its intake host. */
   intakePrefix: string
   documentationSite: string
   /** Only stack frames from these origins go out with the client's own errors. */

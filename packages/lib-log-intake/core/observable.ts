@@ -25,7 +25,7 @@ export class Observable<Value = void> {
   }
 }
 
-/** Keeps the latest values until somebody is there to take them. */
+/** Keeps the latest values until there is a subscriber. */
 export class Backlog<Value> {
   readonly #limit: number
   readonly #values: Value[] = []

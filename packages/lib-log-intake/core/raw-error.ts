@@ -6,7 +6,7 @@ interface ErrorFacts {
   originalError: unknown
   source: 'source' | 'console' | 'logger' | 'report'
   handling: 'handled' | 'unhandled'
-  /** Stands before a value that is no error object. */
+  /** The prefix for a value that is not an error object. */
   nonErrorPrefix: 'Provided' | 'Uncaught'
   /** For a value that is no error object. */
   fallbackStack?: string
@@ -14,7 +14,7 @@ interface ErrorFacts {
 
 export const noStack = 'No stack, consider using an instance of Error'
 
-/** Whatever was thrown, rejected or passed, as a log event tells of it. */
+/** Whatever was thrown, rejected or passed, as a log event describes it. */
 export interface RawErrorRecord {
   date: number
   message: string

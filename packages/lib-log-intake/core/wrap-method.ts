@@ -32,7 +32,7 @@ export function wrapMethod<Target extends object>(
   Reflect.set(owner, name, wrapper)
   return () => {
     isStopped = true
-    // Somebody else may have wrapped the wrapper since.
+    // Other code may have wrapped the wrapper since.
     if (owner[name] === wrapper) Reflect.set(owner, name, original)
   }
 }

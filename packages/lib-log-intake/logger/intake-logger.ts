@@ -59,7 +59,7 @@ export class IntakeLogger {
         rawLogsEvent: { date: Date.now(), message: String(message), status, origin: 'logger' },
         messageContext,
         domainContext: {
-          // The engine formats a stack when it is first read, and that costs more than the rest of the log.
+          // V8 formats a stack when it is first read, and that costs more than the rest of the log.
           get handlingStack() {
             return call.stack
           },

@@ -1,4 +1,4 @@
-// What internal telemetry hears about sessions that don't behave.
+// Reports inconsistent sessions to internal telemetry.
 import { isSyntheticsTest, readCookies, readGlobal } from '../core/page.ts'
 import type { Runtime } from '../core/runtime.ts'
 import { currentSite } from './cookies.ts'

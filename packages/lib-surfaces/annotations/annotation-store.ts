@@ -51,7 +51,7 @@ export class AnnotationStore extends DelegatingEventEmitter<AnnotationEvents> {
     if (drawing) this.#setPoint(drawing, update)
   }
 
-  /** Sorted by id as text, so that all members paint them in the same order. */
+  /** Sorted by id as a string, so that all members paint them in the same order. */
   getDrawings(): Drawing[] {
     return [...this.#drawings].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, drawing]) => drawing)
   }

@@ -20,7 +20,7 @@ export function trackProgress(action: OnboardingAction, payload?: Record<string,
   logger.warnIfFails('Failed to track the tutorial', () => mainMenu().trackOnboardingProgress({ action, payload }))
 }
 
-/** The game and Vexa's cursor. The session window says when they may run, and hears of every turn and result. */
+/** The game and Vexa's cursor. The session window says when they may run, and is notified of every turn and result. */
 export const useTicTacToe = defineStore('ticTacToe', {
   state: () => ({
     game: new TicTacToeGame(),

@@ -33,7 +33,7 @@ export function windowTiles(sources: readonly DesktopCaptureSource[], offered: r
   })
 }
 
-/** The program's name stands without its folder, which alone would fill the tile. Our own titles say it all. */
+/** The program's name is shown without its folder, which alone would fill the tile. Our own titles say it all. */
 function nameOf({ owner, title, orvelle }: WindowData, source: DesktopCaptureSource): string {
   const program = orvelle ? '' : owner.split(/[/\\]/).at(-1)
   return [program, title || source.name].filter(Boolean).join(' - ')

@@ -1,4 +1,4 @@
-/** A time as the cloud's documents hold it. */
+/** A timestamp in the format of the cloud's documents. */
 export interface Timestamp {
   seconds: number
   nanoseconds: number
@@ -31,10 +31,10 @@ export interface UserProfile {
 export type LoginMethod =
   { type: 'password' | 'google' } | { type: 'openid'; loginPage: string } | { type: 'error'; message: string }
 
-/** What the cloud asks of a user's applications. */
+/** A request from the cloud to a user's devices. */
 export interface UserManagementRequest {
   action: 'log-out' | 'leave-session'
-  /** The one device that is meant; absent: all. */
+  /** The target device; all devices if absent. */
   deviceId?: string
   uid: string
   actedOn: boolean
@@ -44,6 +44,6 @@ export interface UserManagementRequest {
 export interface ApiToken {
   id: string
   note: string
-  /** Only in the answer to its creation. */
+  /** Only set in the response that creates the token. */
   secret?: string
 }

@@ -35,7 +35,7 @@ export interface FileTransferMetadata {
   messageId: string
 }
 
-/** Describes one chunk; its bytes travel beside it. */
+/** Describes one chunk; its bytes are sent separately. */
 export interface FileTransferChunk extends FileTransferMetadata {
   chunkIndex: number
   isLastChunk: boolean

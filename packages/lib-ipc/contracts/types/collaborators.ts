@@ -6,7 +6,7 @@ export interface Friendship {
   requester?: string
 }
 
-/** Somebody whom the user has met in a room. */
+/** A person whom the user has met in a room. */
 export interface FriendEntry {
   uid: string
   name?: string | null

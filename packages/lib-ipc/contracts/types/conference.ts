@@ -4,7 +4,7 @@ export type BackendRole = (typeof BackendRole)[keyof typeof BackendRole]
 export const ConferenceKind = { CAPTURE: 'capture', AUDIO_VIDEO: 'av' } as const
 export type ConferenceKind = (typeof ConferenceKind)[keyof typeof ConferenceKind]
 
-/** What each member tells the others of itself in both conferences. */
+/** The presence that each member publishes in both conferences. */
 export interface OrvellePresence {
   photo?: string
   deviceId: string
@@ -39,14 +39,14 @@ export interface ConferenceOpenParams {
 }
 
 export interface ConferenceParticipant {
-  /** The full room address; of the local participant the endpoint id. */
+  /** The full room address, or the endpoint id for the local participant. */
   id: string
   name: string
   isLocal: boolean
   colorId: number
   /** There is an audio track and it is not muted. */
   audio: boolean
-  /** Of the local participant only. */
+  /** Only set for the local participant. */
   connectionStatus?: string
   role: string
   photo: string

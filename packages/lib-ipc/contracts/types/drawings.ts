@@ -19,7 +19,7 @@ export interface DrawingPointUpdate {
   drawingId: number
   authorId: string
   receiverId: string
-  /** The point's place in the stroke. */
+  /** The point's index in the stroke. */
   pointId: number
   point: Point
 }

@@ -1,4 +1,4 @@
-/** What a link asks of the application. */
+/** A parsed application link. */
 export type AppLink =
   | { urlType: 'invite'; isValid: false }
   | { urlType: 'invite'; isValid: true; name: string; inviteId: string; isSlackLink?: true }

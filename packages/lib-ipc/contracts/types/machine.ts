@@ -27,7 +27,7 @@ export interface CpuAndMemInfo {
   cpuStats: CpuTimes
   /** The main process's own time. */
   orvelleTotalCpu: CpuTimes
-  /** Left to the caller. */
+  /** The caller fills this in. */
   cpuThrottling?: CpuThrottlingStats
   orvelleProcessesCpu: {
     name: string

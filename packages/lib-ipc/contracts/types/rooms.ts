@@ -32,7 +32,7 @@ export interface CreateOrvelleOptions {
   suppressInviteDialog?: boolean
 }
 
-/** Stands in the room list while the cloud works on a room. */
+/** Shown in the room list while the cloud works on a room. */
 export interface RoomPlaceholder {
   isPlaceholder: true
   createdAt: string

@@ -28,7 +28,7 @@ export interface SessionUser {
   version?: string
   volumeLevel: number
   seen: number
-  /** Known to the session window only, like the codec. */
+  /** Only the session window sets this and the codec. */
   videoEnabled?: boolean
   videoCodec?: string
 }

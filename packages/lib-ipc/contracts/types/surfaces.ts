@@ -50,16 +50,16 @@ export interface WindowData {
   owningDisplayWorkAreaY?: number
   owningDisplayWorkAreaW?: number
   owningDisplayWorkAreaH?: number
-  /** The application's own frame round a screen region. */
+  /** The application's own frame around a screen region. */
   mainShareBox?: boolean
   browserUrl?: string
   surfaceType: SurfaceType
-  /** Names the surface on every member's machine. */
+  /** Identifies the surface on every member's machine. */
   canonicalId: string
   removed?: boolean
 }
 
-/** What a viewer does in the window of somebody else. */
+/** What a viewer does in another member's window. */
 export const WindowMode = { VIEW: 'view', CONTROL: 'control', DRAW: 'draw' } as const
 export type WindowMode = (typeof WindowMode)[keyof typeof WindowMode]
 

@@ -37,7 +37,7 @@ export interface BitrateLadder {
   ssHigh?: number
 }
 
-/** What the cloud sets of the shared windows' video. */
+/** The cloud's settings for the video of shared windows. */
 export interface ScreenShareVideoConfig {
   disableSimulcast?: boolean
   p2pCodecPreference?: string[]

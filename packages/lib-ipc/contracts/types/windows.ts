@@ -41,7 +41,7 @@ export interface WindowCreationOptions {
   minWidth?: number
   minHeight?: number
   alwaysOnTop?: boolean
-  /** Width by height. */
+  /** Width divided by height. */
   aspectRatio?: number
   /** The part of the window, a frame of controls, that the aspect ratio leaves out. */
   aspectExemptSize?: Size
@@ -52,9 +52,9 @@ export interface WindowCreationOptions {
 }
 
 export interface WindowIds {
-  /** Names the window in `browser-window-orvelle`. */
+  /** Identifies the window in `browser-window-orvelle`. */
   bwId: number
-  /** Names its page in the registry, the relay and direct messages. */
+  /** Identifies its page in the registry, the relay and direct messages. */
   wcId: number
 }
 

@@ -9,7 +9,7 @@ const at = (path: string) => ref(realtimeDatabase, path)
 
 /** The realtime database's values by their paths. */
 export const realtimeValues = {
-  /** Resolves with the value as it stands afterwards. */
+  /** Resolves with the resulting value. */
   async transact<Value>(path: string, update: Update<Value>): Promise<Value | null> {
     // Applied locally, the client's own guess would confirm a join that the server has never seen.
     const { snapshot } = await runTransaction(at(path), update, { applyLocally: false })

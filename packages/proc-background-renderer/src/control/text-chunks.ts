@@ -4,7 +4,7 @@ import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
 /** In UTF-16 units: 65536 bytes at two bytes each, less the fields around the text. */
 const messageChunkSize = 32_702
 
-/** A member could otherwise send chunks for ever. */
+/** A member could otherwise send chunks forever. */
 const maxTextLength = 16_000_000
 
 /** The longest wait for the next chunk of a text. */

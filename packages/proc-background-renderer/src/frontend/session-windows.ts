@@ -144,7 +144,7 @@ export class SessionWindows {
     await this.#deps.overlays.open()
   }
 
-  /** Ends the session and closes its windows, unless somebody else closes them first. */
+  /** Ends the session and closes its windows, unless another caller closes them first. */
   async #abandon(scope: Scope): Promise<void> {
     await withTimeout(this.#deps.session.leaveSession(), leaveLimitMs).catch((error: unknown) =>
       logger.warn(`Closing the session's windows before the leave has ended: ${error}`),

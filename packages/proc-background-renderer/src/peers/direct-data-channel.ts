@@ -44,7 +44,7 @@ export class DirectDataChannel {
     return this.#outgoing.readyState === 'open'
   }
 
-  /** Returns whether the channel took the text. */
+  /** Returns whether the channel accepted the message. */
   send(text: string): boolean {
     try {
       this.#outgoing.send(text)

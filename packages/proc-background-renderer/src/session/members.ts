@@ -18,7 +18,7 @@ interface MembersDeps {
 
 /**
  * Takes the conferences' reports of who is there and keeps the session window's list up to date. Only the capture
- * conference makes somebody a member; the audio/video conference merely adds to that list.
+ * conference makes a user a member; the audio/video conference merely adds to that list.
  */
 export class Members {
   readonly #deps: MembersDeps

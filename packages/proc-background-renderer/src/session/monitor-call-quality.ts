@@ -24,6 +24,6 @@ export async function monitorCallQuality(
   )
   scope.add(() => monitor.stopMonitoringQuality())
   await monitor.startMonitoringQuality().catch((error: unknown) => {
-    if (!scope.hasEnded) throw error // A session window that has crashed never answers.
+    if (!scope.hasEnded) throw error // A session window that has crashed never replies.
   })
 }

@@ -82,7 +82,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-test("a session is connected once both ids are known and it stands in the room's record", async () => {
+test("a session is connected once both ids are known and it is in the room's record", async () => {
   app.monitorCallQuality.mockRejectedValue(new Error('side work'))
   await app.start()
   await expect(app.start()).rejects.toThrow('there is an existing one in progress')

@@ -104,7 +104,7 @@ describe('the capture', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
-  test('leaves a shared terminal out, which the members still hear of', async () => {
+  test('leaves a shared terminal out, which the members are still told about', async () => {
     const ours = [makeWindow(terminalId, { pid: 7 }), makeWindow(2, { pid: 7, mainWindow: false })]
     const { sharing, shares, calls, join } = await startSession(ours)
     const { sent } = join()
@@ -145,7 +145,7 @@ describe('the capture', () => {
     expect(await calls()).toEqual(['windows [2] along []'])
   })
 
-  test('starts anew three times for a viewer who sees nothing, but not after the share has ended', async () => {
+  test('restarts three times for a viewer who sees nothing, but not after the share has ended', async () => {
     const { sharing, shares, calls, join } = await startSession([makeWindow(1)])
     const { stream } = join()
     await sharing.startSharingWindow(1)
@@ -188,7 +188,7 @@ test("another program's window that gets the id of a shared one is not shared", 
   expect(shares.entries).toEqual([])
 })
 
-test('a member hears of a change at once, and of the same state every 1500 ms', async () => {
+test('a member is notified of a change at once, and of the same state every 1500 ms', async () => {
   const { sharing, show, join } = await startSession([makeWindow(1, { x: 100 }), makeWindow(2)])
   const { sent, leave } = join()
   await pass(1500)

@@ -83,7 +83,7 @@ export class Sharing {
     this.requestToShare(session.requested).catch((error: unknown) => reportError('Failed to share', error))
   }
 
-  /** Keeps the member informed, and the capture running only while somebody is there. */
+  /** Keeps the member informed, and the capture running only while another member is present. */
   forMember(peer: Pick<Peer, 'scope' | 'send'>): Pick<Streamer, 'reShare'> {
     const { shares, displays, screenBounds } = this.#deps
     const session = this.#require()

@@ -64,7 +64,7 @@ export class Streamer {
     this.#update()
   }
 
-  /** A viewer sees nothing: starts the capture anew, a few times for each share. */
+  /** A viewer sees nothing: restarts the capture, a few times for each share. */
   reShare(): void {
     if (!this.isVideoStreaming || this.#isRestarting) return
     if (this.#retryCount >= maxRetryCount) {

@@ -43,7 +43,7 @@ test('a change is reported later when the window list failed', async () => {
   expect(names()).toEqual([['a']])
 })
 
-test('anonymous names sort as text and outlast a session', async () => {
+test('anonymous names sort as strings and outlast a session', async () => {
   const windows = range(1, 11).map((id) => window(id, `owner ${id}`))
   const { tracker, scope, share, names } = setUp(windows, true)
   await share(range(1, 11))

@@ -6,7 +6,7 @@ import type { SurfaceType, WindowMode } from '@orvelle/lib-ipc/contracts/types/s
 export interface RemoteSurface {
   readonly sharer: SessionUser
   readonly surfaceType: SurfaceType
-  /** Names the surface on every member's machine. */
+  /** Identifies the surface on every member's machine. */
   readonly canonicalId: string
   /** The id on the sharer's machine. It can equal the id of another member's window, or of a local one. */
   readonly remoteWindowId: number

@@ -9,7 +9,7 @@ import type { Surface } from './surface.ts'
 const logger = rootLogger.namespace('remote-window-controller')
 const isFollowModeOn = () => FeatureFlagsService.instance().getFeatureFlag('follow_mode')
 
-/** Whom the local user follows. */
+/** The member that the local user follows. */
 export interface Followed {
   getFollowingUser(): SessionUser | null
   isFollowing(user: SessionUser): boolean

@@ -2,7 +2,7 @@ import { escapeHtml } from '@orvelle/lib-ipc/helpers/escape-html.ts'
 import { findAddresses, linkTag, replaceLinks } from './links.ts'
 import { codeBlock, withEmphasis, withLines, withoutBreakAfterBlocks } from './markup.ts'
 
-/** Stands for a finished piece. No text can forge it, since "<" is escaped first. */
+/** The placeholder for a finished piece. A message can't forge it, since "<" is escaped first. */
 const placeholder = /<(\d+)>/g
 
 /** The HTML of a message body. The text comes from peers: all markup in the result is our own. */
@@ -12,7 +12,7 @@ export function formatMessage(text: string): string {
   const restore = (html: string, form: 'html' | 'source'): string =>
     html.replace(placeholder, (_match, index: string) => restore(pieces[Number(index)]![form], form))
 
-  // An address is shown to nobody, so it gets back the characters that were taken for markers.
+  // The URL is not displayed, so it gets back the characters that were taken for markers.
   const asTyped = (address: string) =>
     restore(address, 'source')
       .replace(/<\/?strong>/g, '**')

@@ -6,7 +6,7 @@ export const currentUser = 'You'
 
 export const now = () => new Date().toISOString()
 
-/** Stands in for the meeting's id until that is known. */
+/** The placeholder for the meeting's id until that is known. */
 export const pendingSessionId = (orvelleId: string) => `pending-${orvelleId}`
 export const isPendingSession = (sessionId = '') => sessionId.startsWith(pendingSessionId(''))
 

@@ -6,7 +6,7 @@ import type { Match } from './find-matches.ts'
 
 const limitMs = 2000
 
-/** Runs patterns on a thread of its own: a peer's text can make a regular expression run for ever. */
+/** Runs patterns on a thread of its own: a peer's text can make a regular expression run forever. */
 export class Matcher {
   readonly #queue = new SerialTaskQueue()
   readonly #tooSlow = new WeakSet<RegExp>()

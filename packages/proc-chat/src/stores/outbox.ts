@@ -22,7 +22,7 @@ import { useStatistics } from './statistics.ts'
 
 const sendTimeoutMs = 5000
 const transferDelayMs = 100
-/** Stands for what the main process adds to a request: its kind, the device marker and the user's name. */
+/** Reserves space for what the main process adds to a request: its kind, the device marker and the user's name. */
 const envelope = ' '.repeat(1000)
 
 /** What the user does to the conversation: sending, editing and deleting. */
@@ -71,7 +71,7 @@ export const useOutbox = defineStore('outbox', () => {
     if (!isDelivered) reportUnsent('Message')
   }
 
-  /** Returns whether the text was taken. */
+  /** Returns whether the message was accepted. */
   function editMessage(id: string, text: string): boolean {
     if (!checkLength({ id, text })) return false
     statistics.count('messagesEdited')

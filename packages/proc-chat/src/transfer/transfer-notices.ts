@@ -4,7 +4,7 @@ import { type Message, now } from '../messages/message.ts'
 import type { Chunk, FileDescription } from './file-reassembly.ts'
 import { maxMessages } from './participant-queues.ts'
 
-/** What the user is told about a file that won't arrive: once in a box, and for good in the list. */
+/** What the user is told about a file that won't arrive: once in a box, and permanently in the list. */
 export interface TransferNotice {
   alert: string
   entry: Message

@@ -16,7 +16,7 @@ const fakeJoinWithinMs = 1000
 
 /**
  * Who is in the session, and their streams. The session's lists and the conference's events arrive in any order: an
- * event for somebody who isn't listed yet is dropped, and their streams are looked up when the list brings them.
+ * event for a user who isn't listed yet is dropped, and their streams are looked up when the list brings them.
  */
 export const useMembers = defineStore('members', {
   state: () => ({

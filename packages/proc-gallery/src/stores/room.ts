@@ -13,7 +13,7 @@ export const useRoom = defineStore('room', {
     localUserProfile: null as UserProfile | null,
     localAppSettings: null as LocalAppSettings | null,
     hasIncrementedUserSessions: false,
-    /** Ends for good when a leave or an interruption begins. */
+    /** Ends permanently when a leave or an interruption begins. */
     stay: markRaw(new Scope()),
   }),
 

@@ -1,6 +1,6 @@
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 
-/** Stands for the local user until the session reports them. */
+/** The placeholder for the local user until the session reports them. */
 export const placeholderUser = (): SessionUser => ({
   isLocal: true,
   uid: '',

@@ -5,7 +5,7 @@ const rankOfStatus = { available: 5, 'in-session': 4, 'not-available': 3, offlin
 const rankOfTheirRequest = 6
 const rankOfOurRequest = 2
 
-/** The cloud may have no name for somebody who was only invited by mail. */
+/** The cloud may have no name for a person who was only invited by mail. */
 export const displayNameOf = ({ name, email }: FriendEntry) => name || email
 
 export const withoutPresence = (friend: FriendEntry): FriendEntry => ({ ...friend, status: 'stale' })
@@ -18,7 +18,7 @@ export function sortFriends(people: FriendEntry[]): FriendEntry[] {
   return sortBy(listed, [rankOf]).map((friend) => (friend.fav.status === 'accepted' ? friend : withoutPresence(friend)))
 }
 
-/** People whom the user has met but who are no friends yet. Their presence orders them and isn't shown. */
+/** People whom the user has met but who are not friends yet. Their presence orders them and isn't shown. */
 export function sortAcquaintances(people: FriendEntry[]): FriendEntry[] {
   const listed = people.filter(({ fav }) => fav.status !== 'accepted')
   return sortBy(listed, [

@@ -6,7 +6,7 @@ test.each([
   [-20, 500, 91],
   [499, 500, 405],
   [100, 150, 55],
-])('a border dragged to %d of %d px stands at %d', (y, height, upperPx) => {
+])('a border dragged to %d of %d px ends up at %d', (y, height, upperPx) => {
   const [upper, lower] = splitAt(y, height)
   expect((upper / 100) * height).toBeCloseTo(upperPx)
   expect(upper + lower).toBeCloseTo(100)

@@ -16,7 +16,7 @@ export const useCollaborators = defineStore('collaborators', {
     pendingFriendRequests: new Set<string>(),
   }),
   getters: {
-    /** The list of the last run stands in until the live one arrives. */
+    /** The list of the last run is shown until the live one arrives. */
     people: (state) => state.friends ?? usePreferences().localAppSettings.staleFriends ?? [],
 
     sortedFriends(): FriendEntry[] {

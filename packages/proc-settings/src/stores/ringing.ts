@@ -22,7 +22,7 @@ export const useRinging = defineStore('ringing', {
     callsHandled: new Set<string>(),
     /** Ids of calls that were cancelled here, even if the cloud doesn't know yet. */
     callsCancelled: new Set<string>(),
-    /** Whom to call if the user agrees to leave the running session. */
+    /** The user to call if the user agrees to leave the running session. */
     pendingCalleeSwitch: null as FriendEntry | null,
   }),
   getters: {

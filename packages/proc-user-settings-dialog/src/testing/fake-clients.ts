@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** One object stands for every service. Tests give the members the answers that they need. */
+/** One object fakes every service. Tests set the results that they need. */
 export const services = {
   getUserProfile: vi.fn(),
   getLocalAppSettings: vi.fn(),
@@ -23,7 +23,7 @@ const client = () => services
 export { client as cloud, client as frontend, client as logUpload, client as mainMenu, client as remoteControl }
 export { services as app, services as desktop }
 
-/** Makes the next call wait until the test answers it. */
+/** Makes the next call wait until the test resolves it. */
 export function holdAnswer(name: keyof typeof services) {
   const answer = Promise.withResolvers<unknown>()
   services[name].mockReturnValueOnce(answer.promise)
