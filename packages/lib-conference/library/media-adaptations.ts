@@ -6,6 +6,9 @@ const session = 'modules/xmpp/JingleSessionPC.js'
 const peerConnection = 'modules/RTC/TraceablePeerConnection.js'
 const encodings = 'modules/RTC/TPCUtils.js'
 
+/** How long the former route still carries speech after a switch, so that the listener can take up the new one. */
+const routeOverlapMs = 1500
+
 export const mediaAdaptations: Record<string, Edit[]> = {
   'our engines need no shims': [
     { file: 'modules/RTC/RTCUtils.js', find: "    require('webrtc-adapter');", replace: '' },
@@ -115,13 +118,33 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       file: encodings,
       find: '        this.setMediaTransferActive(MediaType.AUDIO, active);',
       replace: `        this.setMediaTransferActive(MediaType.AUDIO, true);
-        for (const sender of this.pc.peerconnection.getSenders()) {
-            if (sender.track?.kind !== MediaType.AUDIO) continue;
-            const parameters = sender.getParameters();
-            if (!parameters.encodings?.length) continue;
-            for (const encoding of parameters.encodings) encoding.active = active;
-            sender.setParameters(parameters).catch(error => logger.error('Failed to pause or resume audio', error));
-        }`,
+        const apply = () => {
+            if (this.pc.peerconnection.signalingState === 'closed') return;
+            for (const sender of this.pc.peerconnection.getSenders()) {
+                if (sender.track?.kind !== MediaType.AUDIO) continue;
+                const parameters = sender.getParameters();
+                if (!parameters.encodings?.length) continue;
+                for (const encoding of parameters.encodings) encoding.active = active;
+                sender.setParameters(parameters).catch(error => logger.error('Failed to pause or resume audio', error));
+            }
+        };
+        clearTimeout(this.audioPauseTimer);
+        if (active) apply();
+        else this.audioPauseTimer = setTimeout(apply, ${routeOverlapMs});`,
+    },
+  ],
+  'a direct call that a third member joins goes on until the bridge has taken over': [
+    {
+      file: conference,
+      find: '        // Log that there will be a switch back to the JVB connection\n',
+      replace: '        this.p2pJingleSession.peerconnection.closesLate = peerCount > 1 && this.isP2PActive();\n',
+    },
+    {
+      file: peerConnection,
+      find: 'Closing peerconnection`);\n    this.peerconnection.close();',
+      replace: `Closing peerconnection\`);
+    if (this.closesLate) setTimeout(() => this.peerconnection.close(), ${routeOverlapMs});
+    else this.peerconnection.close();`,
     },
   ],
   // A video that began before a direct call is negotiated with the bridge again afterwards.

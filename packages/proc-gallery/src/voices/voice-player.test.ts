@@ -32,6 +32,27 @@ test('only a stream with another track is played again', async () => {
   expect(element.play).toHaveBeenCalledTimes(2)
 })
 
+test('a stream that is still live is heard until its successor has played for a moment', async () => {
+  const { player, element } = makePlayer()
+  const { element: standIn } = makePlayer()
+  vi.stubGlobal('Audio', vi.fn(function () { return standIn }))
+  const [bridge, direct] = [{ ...streamOf('bridge'), active: true }, streamOf('direct')]
+  const playing = Promise.withResolvers<void>()
+  const heardAfter = async (waitMs: number) => {
+    await vi.advanceTimersByTimeAsync(waitMs)
+    return [element.srcObject, standIn.srcObject]
+  }
+  element.sinkId = 'headset'
+  player.setStream(bridge)
+  expect(await heardAfter(0)).toEqual([bridge, null])
+  element.play.mockReturnValue(playing.promise)
+  player.setStream(direct)
+  expect(await heardAfter(1000)).toEqual([direct, bridge])
+  expect(standIn.sinkId).toBe('headset')
+  playing.resolve()
+  expect([await heardAfter(299), await heardAfter(1)]).toEqual([[direct, bridge], [direct, null]])
+})
+
 test('each stream that does not start gets one retry, and none after the end', async () => {
   const { player, element, scope } = makePlayer()
   element.play.mockReturnValue(new Promise(() => {}))

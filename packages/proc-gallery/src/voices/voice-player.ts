@@ -6,11 +6,14 @@ import { type Logger, rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { compact, uniq } from 'es-toolkit'
 
-type AudioElement = Pick<HTMLAudioElement, 'srcObject' | 'play' | 'pause' | 'setSinkId'>
+type AudioElement = Pick<HTMLAudioElement, 'srcObject' | 'play' | 'pause' | 'sinkId' | 'setSinkId'>
 
 const playLimitMs = 5000
 const retryDelayMs = 500
 const maxAttempts = 2
+const standInLimitMs = 500
+/** A new stream plays a moment before its first packets arrive. */
+const overlapMs = 300
 const defaultOutput = ''
 
 const identityOf = (stream: MediaStream | null) => stream?.getAudioTracks()[0]?.id ?? stream?.id
@@ -71,7 +74,9 @@ export class VoicePlayer {
       this.#logger.info('Attempted to play audio for remote user, but no stream was available. Waiting')
       return
     }
+    const overlap = this.#scope.child()
     try {
+      await this.#scope.wait(this.#keepFormerStream(stream, overlap))
       this.#element.srcObject = stream
       await this.#scope.wait(withTimeout(this.#element.play(), playLimitMs))
       this.#logger.info('Successfully attached audio. Playing stream', { streamId: stream.id })
@@ -80,7 +85,23 @@ export class VoicePlayer {
       // A stream that came meanwhile has its own play in the queue.
       const isCurrent = identityOf(stream) === identityOf(this.#stream)
       if (isCurrent && !this.#scope.hasEnded) this.#onPlayFailed(stream, error)
+    } finally {
+      overlap.after(overlapMs, () => overlap.end())
     }
+  }
+
+  /**
+   * When a call switches between the bridge and a direct connection, both carry the voice for a while. A second element
+   * plays the former stream until the scope ends, so that no word is lost.
+   */
+  async #keepFormerStream(next: MediaStream, scope: Scope): Promise<void> {
+    const { srcObject: former, sinkId } = this.#element
+    if (!former || former === next || !('active' in former && former.active)) return
+    const standIn = new Audio()
+    standIn.srcObject = former
+    scope.add(() => (standIn.srcObject = null))
+    const playing = standIn.setSinkId(sinkId).then(() => standIn.play())
+    await this.#logger.warnIfFails('Failed to keep the former audio stream', withTimeout(playing, standInLimitMs))
   }
 
   #onPlayFailed(stream: MediaStream, error: unknown): void {
