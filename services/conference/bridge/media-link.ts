@@ -8,6 +8,7 @@ import {
   RTCIceParameters,
   RTCIceTransport,
   RtpHeader,
+  StunProtocol,
   isMedia,
   isRtcp,
 } from 'werift'
@@ -52,6 +53,8 @@ const mediaLimit = 5_000_000
 /** Well above the number of streams that a member starts in a day of calls. */
 const streamLimit = 10_000
 const candidateLimit = 50
+/** The system's default holds 30 ms of a shared window at full rate, which one pause of this process would overflow. */
+const receiveBufferBytes = 2 * 1024 * 1024
 
 const handshakeRecord = 22
 
@@ -166,6 +169,8 @@ export class MediaLink {
     if (this.#isStarted) return
     this.#isStarted = true
     await this.#ice.start()
+    const { protocol } = this.#ice.connection.nominated ?? {}
+    if (protocol instanceof StunProtocol) protocol.transport.socket.setRecvBufferSize(receiveBufferBytes)
     await this.#dtls.start()
     this.#ice.connection.onData.subscribe((data) => this.#receive(data, events))
     events.onConnected()

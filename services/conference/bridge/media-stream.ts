@@ -6,7 +6,7 @@ import type { RtpPacket } from './rtp.ts'
 
 const pictureIntervalMs = 300
 /** About a second of the fastest video, and several of a usual one. */
-const keptPackets = 1024
+const keptPackets = 4096
 /** Several receivers miss the same packet at about the same time. */
 const askAgainAfterMs = 100
 const askedAtOnce = 200
