@@ -25,22 +25,22 @@ export class RTCPeerConnection extends wrtc.RTCPeerConnection {
   }
 
   override addTrack(...values: Parameters<globalThis.RTCPeerConnection['addTrack']>): RTCRtpSender {
-    return tame(super.addTrack(...values))
+    return ignoreParameters(super.addTrack(...values))
   }
 
   override addTransceiver(...values: Parameters<globalThis.RTCPeerConnection['addTransceiver']>): RTCRtpTransceiver {
     const transceiver = super.addTransceiver(...values)
-    tame(transceiver.sender)
+    ignoreParameters(transceiver.sender)
     return transceiver
   }
 
   override getSenders(): RTCRtpSender[] {
-    return super.getSenders().map(tame)
+    return super.getSenders().map(ignoreParameters)
   }
 
   override getTransceivers(): RTCRtpTransceiver[] {
     const transceivers = super.getTransceivers()
-    for (const { sender } of transceivers) tame(sender)
+    for (const { sender } of transceivers) ignoreParameters(sender)
     return transceivers
   }
 
@@ -50,7 +50,7 @@ export class RTCPeerConnection extends wrtc.RTCPeerConnection {
 }
 
 /** The module rejects `setParameters` on a connected sender, so it is a no-op. `videoEncoding` limits the video. */
-function tame(sender: RTCRtpSender): RTCRtpSender {
+function ignoreParameters(sender: RTCRtpSender): RTCRtpSender {
   if (!Object.hasOwn(sender, 'setParameters')) Object.defineProperty(sender, 'setParameters', { value: async () => {} })
   return sender
 }

@@ -8,7 +8,7 @@ import { videoEncoding } from './video-encoding.ts'
 export interface DesktopStreamRequest extends CaptureArea {
   audio: true
   desktop: true
-  /** For a picture as large as the display; a smaller one comes more often. */
+  /** For a picture as large as the display. A smaller one is sent more often. */
   frameRate: number
   width: number
   height: number

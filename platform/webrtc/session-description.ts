@@ -1,24 +1,24 @@
-/** What the engine allows itself for any picture of a desktop. */
-const usualBitrate = 2_500_000
+/** libwebrtc's default limit for large videos. */
+const defaultBitrate = 2_500_000
 
 const videoCodec = /^a=rtpmap:(\d+) (?:VP8|VP9|AV1|H264)\/.*\r\n/gm
 const audioCodec = /^a=rtpmap:(\d+) opus\/.*\r\n/gm
 
 /**
- * Asks the other side for video of at most so many bits per second, and to begin with all of them: the first picture of
- * a desktop is large.
+ * Edits a remote description so that we send video at no more than this rate, and start at that rate: the first picture
+ * of a desktop is large.
  */
-export function withVideoBitrate(sdp: string, bitsPerSecond = usualBitrate): string {
+export function withVideoBitrate(sdp: string, bitsPerSecond = defaultBitrate): string {
   const kilobits = Math.round(bitsPerSecond / 1000)
-  // Said aloud, the limit also holds for single large pictures, which then trickle in.
-  const limit = bitsPerSecond === usualBitrate ? '' : `b=AS:${kilobits}\r\n`
+  // The default stays unstated: an explicit limit would also slow down single large frames.
+  const limit = bitsPerSecond === defaultBitrate ? '' : `b=AS:${kilobits}\r\n`
   const video = (section: string) =>
     section
       .replace(/^b=AS:.*\r\n/gm, '')
       .replace(/^m=.*\r\n(?:[ic]=.*\r\n)*/, `$&${limit}`)
       .replace(videoCodec, `$&a=fmtp:$1 x-google-start-bitrate=${kilobits}\r\n`)
-  // Each negotiation takes the limit of the whole connection from the audio codec. Without one, the engine probes for
-  // only 5 Mbit/s and takes the result for all that the link carries.
+  // Each negotiation takes the limit of the whole connection from the audio codec. Without one, libwebrtc probes only
+  // up to 5 Mbit/s and takes the result for the link's capacity.
   const audio = (section: string) =>
     limit ? section.replace(audioCodec, `$&a=fmtp:$1 x-google-max-bitrate=${kilobits}\r\n`) : section
   return sdp

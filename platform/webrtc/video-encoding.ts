@@ -1,9 +1,9 @@
 export interface VideoEncoding {
-  /** The most bits per second; without it the engine's own limit holds. */
+  /** The maximum, in bits per second. Without it libwebrtc's default applies. */
   bitrate?: number
   /**
-   * The encoder spends its bits on a changed picture at once, and the engine probes for the link's rate also while
-   * the picture rests. Not for VP9, which then sends only 5 frames per second.
+   * The encoder then spends its bits on a changed picture at once, and libwebrtc keeps probing the bandwidth while the
+   * picture is still. Not for VP9, which would send only 5 frames per second.
    */
   isScreencast: boolean
 }

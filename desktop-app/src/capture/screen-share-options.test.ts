@@ -23,7 +23,7 @@ test.each([
   [['vp8'], undefined, { bitrate: 3, isScreencast: false }],
   [['vp8'], ['vp8'], { bitrate: 3, isScreencast: true }],
 ])(
-  'with %j over the bridge and %j directly, the engine sends %j',
+  'with %j over the bridge and %j directly, libwebrtc sends %j',
   (jvbCodecPreference, p2pCodecPreference, encoding) => {
     const options = screenShareOptions({ jvbCodecPreference, p2pCodecPreference, codecConfig: { vp8: ladder } })
     expect(videoEncodingOf(options)).toEqual(encoding)

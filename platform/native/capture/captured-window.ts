@@ -19,7 +19,7 @@ export interface CaptureRules {
   onMove(): void
 }
 
-/** The picture of a window, also where others cover it or the screen ends. A minimized window keeps its last one. */
+/** A window's picture, including covered and off-screen parts. A minimized window keeps its last one. */
 export class CapturedWindow {
   readonly id: number
   /** Absent until the window has been seen. */
@@ -33,10 +33,10 @@ export class CapturedWindow {
   readonly #damage: number
   #endWatch = () => {}
   #pixmap = 0
-  /** Of the window and its frame. */
+  /** The last known sizes of the window and its frame. */
   readonly #geometries = new Map<number, Geometry>()
   #hasMoved = true
-  /** Absent while the window's pixmap is new. */
+  /** Absent from the arrival of a new pixmap until the next `locate`. */
   #repaint: Repaint | undefined
 
   constructor(display: PictureDisplay, id: number, rules: CaptureRules) {
@@ -91,7 +91,7 @@ export class CapturedWindow {
     this.#display.damage.Subtract(this.#damage, 0, 0)
   }
 
-  /** To be called when the window's picture has changed. */
+  /** While a repaint is under way, damage changes which parts may be shown. */
   onDamage(): void {
     if (this.#repaint?.isComplete === false) this.#onMove()
   }
@@ -125,6 +125,7 @@ export class CapturedWindow {
     const keepsSize = width === former?.width && height === former?.height && borderWidth === former?.borderWidth
     // A new size, a new shape and each return to the screen bring pixels that the program hasn't painted.
     const keepsPixels = name === 'ConfigureNotify' && keepsSize
+    // A mere move counts as damage, so an unfinished repaint starts over after any event.
     if (!keepsPixels || !this.#repaint?.isComplete) this.#distrustPixmap()
     this.#onMove()
   }
@@ -145,7 +146,7 @@ export class CapturedWindow {
     const { client } = x
     const pixmap = client.AllocID()
     x.extensions.composite.NameWindowPixmap(this.top, pixmap)
-    // A window that is not on the screen has none. News of a newer pixmap arrives before this answer.
+    // An unmapped window has no pixmap. The events that announce a newer one arrive before this reply.
     const geometry = await ask((answer) => client.GetGeometry(pixmap, answer)).catch(() => undefined)
     if (!geometry || repaint !== this.#repaint) {
       client.FreePixmap(pixmap)
@@ -165,7 +166,7 @@ export class CapturedWindow {
   }
 }
 
-/** The parts that the window consists of, from its own corner; nothing when it is a plain rectangle. */
+/** The window's shape in its own coordinates, or undefined if it is a plain rectangle. */
 async function shapeOf({ extensions: { shape } }: XDisplay, window: number): Promise<Rectangle[] | undefined> {
   const [{ boundingShaped }, { rectangles }] = await Promise.all([
     ask<{ boundingShaped: boolean }>((answer) => shape.QueryExtents(window, answer)),

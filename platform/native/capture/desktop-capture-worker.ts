@@ -2,14 +2,14 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { parentPort, workerData } from 'node:worker_threads'
 import { openPictureDisplay } from '../pictures/picture-display.ts'
 import { createVideoFrame, type VideoFrame } from '../pictures/video-frame.ts'
-import type { CaptureOrder, CaptureStart } from './desktop-capture.ts'
+import type { CaptureMessage, CaptureStart } from './desktop-capture.ts'
 import { DesktopPicture } from './desktop-picture.ts'
 
-/** Who joins late, or lost a frame, sees a still window at most this much later. */
-const stillFrameIntervalMs = 500
-const shortestIntervalMs = 1000 / 30
-/** Each repeat of a picture sharpens it, so repeats follow a change closely: after this share of its age. */
-const repeatShare = 1 / 2
+const minIntervalMs = 1000 / 30
+/** A viewer who joins late or lost a frame waits at most this long for a still picture. */
+const maxRepeatIntervalMs = 1000
+/** Each repeat lets the encoder sharpen the picture. The next one follows after this fraction of the picture's age. */
+const repeatFraction = 1 / 2
 
 const { displayName, request, pixelsPerSecond } = workerData as CaptureStart
 const port = parentPort!
@@ -25,9 +25,9 @@ const picture = new DesktopPicture(display, request, () => {
   hasChanged = true
   wake()
 })
-port.on('message', (order: CaptureOrder) => {
-  if (order.name === 'show') return picture.show(order.request)
-  if (order.name === 'take back') return takeBack(order.frame)
+port.on('message', (message: CaptureMessage) => {
+  if (message.name === 'show') return picture.show(message.request)
+  if (message.name === 'take back') return takeBack(message.frame)
   isEnding = true
   wake()
 })
@@ -51,11 +51,11 @@ await picture.end()
 display.x.client.terminate()
 port.close()
 
-/** Waits for a change, or until the picture is to be repeated. Only changes have to keep their distance. */
+/** Waits for a change or the next repeat. A repeat doesn't count against the frame rate of changes. */
 async function nextTurn(): Promise<void> {
-  const intervalMs = Math.max(shortestIntervalMs, ((frame.width * frame.height) / pixelsPerSecond) * 1000)
+  const intervalMs = Math.max(minIntervalMs, ((frame.width * frame.height) / pixelsPerSecond) * 1000)
   if (!hasChanged && !isEnding) {
-    const repeatMs = Math.max(intervalMs, Math.min(stillFrameIntervalMs, repeatShare * (sentAt - changedAt)))
+    const repeatMs = Math.max(intervalMs, Math.min(maxRepeatIntervalMs, repeatFraction * (sentAt - changedAt)))
     const timer = picture.isEmpty ? undefined : setTimeout(() => wake(), msUntil(sentAt + repeatMs))
     await new Promise<void>((resolve) => (wake = resolve))
     clearTimeout(timer)

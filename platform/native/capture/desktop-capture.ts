@@ -10,23 +10,23 @@ export interface CaptureStart {
 }
 
 /** Messages to the worker. */
-export type CaptureOrder =
+export type CaptureMessage =
   { name: 'show'; request: CaptureRequest } | { name: 'take back'; frame: VideoFrame } | { name: 'end' }
 
 /** Turns windows or a display into video frames. */
 export class DesktopCapture {
-  readonly #worker: PictureWorker<CaptureOrder, VideoFrame>
+  readonly #worker: PictureWorker<CaptureMessage, VideoFrame>
 
   /** The frame passed to `onFrame` is valid only during the call. */
   constructor(start: CaptureStart, onFrame: (frame: VideoFrame) => void) {
     this.#worker = new PictureWorker(new URL('./desktop-capture-worker.ts', import.meta.url), start, (frame) => {
       onFrame(frame)
-      this.#worker.tell({ name: 'take back', frame }, frame.data.buffer)
+      this.#worker.post({ name: 'take back', frame }, frame.data.buffer)
     })
   }
 
   show(request: CaptureRequest): void {
-    this.#worker.tell({ name: 'show', request })
+    this.#worker.post({ name: 'show', request })
   }
 
   /** Resolves when the worker has released its X resources. */

@@ -84,7 +84,7 @@ export class DesktopPicture {
   }
 
   async #arrange(): Promise<void> {
-    this.#isArranged = true // A move from here on asks for another round.
+    this.#isArranged = true // Set first, so that a move during the awaits below clears it again.
     const { windows, attachedWindows, display, displaySize } = this.#request
     const parts = display ? await this.#displayPart(display.id) : await this.#shareBoxesAmong(windows)
     const plainWindows = display ? [] : windows.filter((id) => !parts.some((part) => part.id === id))
@@ -125,7 +125,7 @@ export class DesktopPicture {
     })
   }
 
-  /** A new border is a new window, which asks for another round; so an equal one stays. */
+  /** An unchanged border is kept: a new window would trigger another rearrangement. */
   #drawBorder(area: Rectangle | undefined, color: number | undefined): void {
     if (isDeepStrictEqual(this.#border?.wanted, [area, color])) return
     this.#border?.window.end()

@@ -3,11 +3,11 @@ import { ask, type XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 
 /** How long a program may take before the X server clears what is still unpainted. */
-const patienceMs = 100
+const paintLimitMs = 100
 const copyFromParent = 0
 
 /**
- * Has a window painted anew and tracks which parts have been. The X server fills each new pixmap of a window with what
+ * Asks a program to repaint a window and tracks which parts it has. The X server fills each new pixmap of a window with what
  * the screen shows there, other windows included, so only parts that were painted since may be shared.
  *
  * The server also reports a move or a resize as damage, so the caller must start over after one.
@@ -15,11 +15,11 @@ const copyFromParent = 0
 export class Repaint {
   /** True once the whole window has been painted. */
   isComplete = false
-  /** True once the program has had its time. */
+  /** True once `paintLimitMs` has passed. */
   isOverdue = false
   readonly #display: PictureDisplay
   readonly #damage: number
-  /** Regions in the X server, from the window's corner. */
+  /** XFixes regions, in the window's coordinates. */
   readonly #inside: number
   readonly #unpainted: number
   readonly #scratch: number
@@ -41,16 +41,16 @@ export class Repaint {
     this.#damage = client.AllocID()
     damage.Create(this.#damage, window, damage.ReportLevel!.NonEmpty)
     damage.Subtract(this.#damage, 0, 0) // A new damage object begins with the whole window.
-    askToPaint(x, window).catch(() => {}) // A window that has gone needs no paint.
+    askToPaint(x, window).catch(() => {}) // A window that has closed needs no paint.
     this.#timer = setTimeout(() => {
       this.isOverdue = true
       this.#collectDamage()
       expose(x, window, this.#unpainted)
       onOverdue()
-    }, patienceMs)
+    }, paintLimitMs)
   }
 
-  /** The parts that have been painted so far, from the window's corner. */
+  /** The parts that have been painted so far, in the window's coordinates. */
   async readPainted(): Promise<Rectangle[]> {
     const { fixes } = this.#display.x.extensions
     const read = (region: number) => ask<{ rectangles: Rectangle[] }>((answer) => fixes.FetchRegion(region, answer))
@@ -79,7 +79,7 @@ export class Repaint {
   }
 }
 
-/** Sends Expose events to a window and all inside it. Nothing is cleared, so nothing flickers. */
+/** Sends Expose events to a window and its descendants. Nothing is cleared, so nothing flickers. */
 async function askToPaint(x: XDisplay, window: number): Promise<void> {
   const { client } = x
   const [{ width, height }, { children }] = await Promise.all([

@@ -65,11 +65,11 @@ function readRow(data: Uint8Array, y: number, u: number, v: number, row: Uint32A
 }
 
 const whole = 1 << 16
-/** So many steps beyond a byte are simply cut off, so that a codec's noise doesn't fade pure colours. */
+/** Values up to this far outside 0..255 are just clamped, so that codec noise doesn't fade pure colours. */
 const slack = 2
 const margin = 128
 
-// Tables and whole numbers without branches: with Math.min, Math.max and division, text takes more than twice as long.
+// Lookup tables and integers without branches: with Math.min, Math.max and division, text takes more than twice as long.
 const inverses = Int32Array.from({ length: 512 }, (_, value) => whole / Math.max(1, value))
 const lights = Uint8ClampedArray.from({ length: 256 }, (_, value) => ((value - 16) * 255) / 219)
 const bytes = Uint8ClampedArray.from({ length: 256 + 2 * margin }, (_, index) => index - margin)
@@ -78,9 +78,9 @@ const max = (a: number, b: number) => (a - ((a - b) & ((a - b) >> 31))) | 0
 const { imul } = Math
 
 /**
- * Four pixels share one colour, and each takes only as much of it as fits its own brightness. Cutting off what doesn't
- * fit would light up the black around coloured letters and blur them. The colour's parts are in 256ths of a step; `rise`
- * and `fall` are the inverses of the largest and the smallest.
+ * Four pixels share one chroma sample, and each takes only as much of it as keeps its channels within 0..255. Clamping
+ * instead would light up the black around coloured letters and blur them. `red`, `green` and `blue` are the offsets from
+ * grey, times 256; `rise` and `fall` are the inverses of the largest and the smallest.
  */
 function pixelOf(luma: number, red: number, green: number, blue: number, rise: number, fall: number): number {
   const light = lights[luma]!

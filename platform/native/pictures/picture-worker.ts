@@ -2,7 +2,7 @@ import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
 /** A worker thread for capturing or drawing pictures. It exits on the message "end". */
-export class PictureWorker<Order extends { name: string }, Answer> {
+export class PictureWorker<Message extends { name: string }, Answer> {
   readonly #worker: Worker
   readonly #hasEnded: Promise<unknown>
 
@@ -17,8 +17,8 @@ export class PictureWorker<Order extends { name: string }, Answer> {
   }
 
   /** `frameMemory` is transferred to the worker. */
-  tell(order: Order, frameMemory?: ArrayBuffer): void {
-    this.#worker.postMessage(order, frameMemory ? [frameMemory] : [])
+  post(message: Message, frameMemory?: ArrayBuffer): void {
+    this.#worker.postMessage(message, frameMemory ? [frameMemory] : [])
   }
 
   /** Resolves when the worker has exited and released its X resources. */

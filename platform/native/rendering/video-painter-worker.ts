@@ -3,7 +3,7 @@ import { openPictureDisplay } from '../pictures/picture-display.ts'
 import { readPlaces } from '../pictures/place-rows.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
 import { PaintedWindow } from './painted-window.ts'
-import type { PaintAnswer, PaintOrder } from './video-painter.ts'
+import type { PaintAnswer, PaintMessage } from './video-painter.ts'
 import type { VideoPart } from './video-part.ts'
 
 const port = parentPort!
@@ -13,13 +13,13 @@ let parts: readonly VideoPart[] = []
 
 // Messages are handled one at a time, so that a window isn't destroyed while a frame is drawn into it.
 let turn = Promise.resolve()
-port.on('message', (order: PaintOrder) => {
-  turn = turn.then(() => carryOut(order))
+port.on('message', (message: PaintMessage) => {
+  turn = turn.then(() => handle(message))
 })
 
-async function carryOut(order: PaintOrder): Promise<void> {
-  if (order.name === 'show') return show(order.parts)
-  if (order.name === 'paint') return port.postMessage(await paint(order.frame))
+async function handle(message: PaintMessage): Promise<void> {
+  if (message.name === 'show') return show(message.parts)
+  if (message.name === 'paint') return port.postMessage(await paint(message.frame))
   await show([])
   display.x.client.terminate()
   port.close()

@@ -3,7 +3,7 @@ import type { VideoFrame } from '../pictures/video-frame.ts'
 import type { VideoPart } from './video-part.ts'
 
 /** Messages to the worker. */
-export type PaintOrder =
+export type PaintMessage =
   { name: 'show'; parts: readonly VideoPart[] } | { name: 'paint'; frame: VideoFrame } | { name: 'end' }
 
 /** Sent after each frame: the native ids of the windows that show it. */
@@ -11,7 +11,7 @@ export type PaintAnswer = number[]
 
 /** Draws each window of a member's video into a local window. */
 export class VideoPainter {
-  readonly #worker: PictureWorker<PaintOrder, PaintAnswer>
+  readonly #worker: PictureWorker<PaintMessage, PaintAnswer>
   #isBusy = false
   #next: VideoFrame | undefined
 
@@ -30,7 +30,7 @@ export class VideoPainter {
   }
 
   show(parts: readonly VideoPart[]): void {
-    this.#worker.tell({ name: 'show', parts })
+    this.#worker.post({ name: 'show', parts })
   }
 
   /** Takes ownership of the frame's memory. Of the frames that arrive during a draw, only the newest is kept. */
@@ -40,7 +40,7 @@ export class VideoPainter {
       return
     }
     this.#isBusy = true
-    this.#worker.tell({ name: 'paint', frame }, frame.data.buffer)
+    this.#worker.post({ name: 'paint', frame }, frame.data.buffer)
   }
 
   /** Resolves when the worker has released its X resources. */

@@ -35,7 +35,12 @@ test('only a stream with another track is played again', async () => {
 test('a stream that is still live is heard until its successor has played for a moment', async () => {
   const { player, element } = makePlayer()
   const { element: standIn } = makePlayer()
-  vi.stubGlobal('Audio', vi.fn(function () { return standIn }))
+  vi.stubGlobal(
+    'Audio',
+    vi.fn(function () {
+      return standIn
+    }),
+  )
   const [bridge, direct] = [{ ...streamOf('bridge'), active: true }, streamOf('direct')]
   const playing = Promise.withResolvers<void>()
   const heardAfter = async (waitMs: number) => {
@@ -50,7 +55,10 @@ test('a stream that is still live is heard until its successor has played for a 
   expect(await heardAfter(1000)).toEqual([direct, bridge])
   expect(standIn.sinkId).toBe('headset')
   playing.resolve()
-  expect([await heardAfter(299), await heardAfter(1)]).toEqual([[direct, bridge], [direct, null]])
+  expect([await heardAfter(299), await heardAfter(1)]).toEqual([
+    [direct, bridge],
+    [direct, null],
+  ])
 })
 
 test('each stream that does not start gets one retry, and none after the end', async () => {
