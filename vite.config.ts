@@ -1,4 +1,4 @@
-import { globSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
@@ -6,7 +6,7 @@ import { buildEnvironment } from './packages/lib-ipc/helpers/build-environment.t
 
 const packages = path.join(import.meta.dirname, 'packages')
 
-/** Every window process is one page. All are built together, so that they share common chunks. */
+/** Every window process is one page. `scripts/build-pages.ts` names the pages to build. */
 export default defineConfig({
   root: packages,
   plugins: [vue(), pageDocument(), fontLicence()],
@@ -15,7 +15,6 @@ export default defineConfig({
     target: 'chrome130',
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 2000, // Pages are loaded from this machine.
-    rollupOptions: { input: globSync('proc-*/index.html', { cwd: packages }).map((page) => path.join(packages, page)) },
   },
 })
 

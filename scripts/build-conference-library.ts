@@ -5,7 +5,7 @@ import type { Plugin } from 'vite'
 import { buildIfStale } from './build-if-stale.ts'
 
 const packageFolder = path.resolve(import.meta.dirname, '../packages/lib-conference')
-const sources = ['packages/lib-conference/library/*adaptations.ts', 'scripts/build-conference-library.ts']
+const sources = ['packages/lib-conference/library', 'scripts/build-conference-library.ts']
 const require = createRequire(path.join(packageFolder, 'package.json'))
 const libraryFolder = path.dirname(require.resolve('@lyno/lib-jitsi-meet/dist/index.js'))
 

@@ -1,3 +1,4 @@
+import { globSync } from 'node:fs'
 import path from 'node:path'
 import { buildConferenceLibrary } from './build-conference-library.ts'
 import { buildIfStale } from './build-if-stale.ts'
@@ -5,16 +6,28 @@ import { buildIfStale } from './build-if-stale.ts'
 const root = path.resolve(import.meta.dirname, '..')
 export const pagesFolder = path.join(root, 'build/pages')
 
+/** A start waits for these pages in turn. Each is bundled alone, as one script loads faster than 70 shared chunks. */
+const startPages = ['remote-control', 'background-renderer', 'settings'].map(entryOf)
+
 /** Builds the pages of all windows, and the client library that the main process loads too, unless they are fresh. */
 export async function buildPages(): Promise<void> {
   await buildConferenceLibrary()
-  await buildIfStale(pagesFolder, ['packages/**', 'vite.config.ts'], async (outDir) => {
-    console.log('Building the pages …')
-    const { build } = await import('vite')
+  await buildIfStale(pagesFolder, ['packages', 'vite.config.ts', 'scripts/build-pages.ts'], bundle)
+}
+
+async function bundle(outDir: string): Promise<void> {
+  console.log('Building the pages …')
+  const { build } = await import('vite')
+  const otherPages = globSync(entryOf('*')).filter((page) => !startPages.includes(page))
+  for (const input of [...startPages, otherPages]) {
     await build({
       configFile: path.join(root, 'vite.config.ts'),
       logLevel: 'warn',
-      build: { outDir, emptyOutDir: false },
+      build: { outDir, emptyOutDir: false, rolldownOptions: { input } },
     })
-  })
+  }
+}
+
+function entryOf(page: string): string {
+  return path.join(root, `packages/proc-${page}/index.html`)
 }

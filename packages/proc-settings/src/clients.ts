@@ -17,16 +17,18 @@ import { messageOf } from '@orvelle/lib-ipc/helpers/is-error.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
+import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { memoize } from 'es-toolkit'
 
-// The background process is looked up in the registry, so its clients are made at their first use.
-export const analytics = memoize(() => analyticsClient())
-export const auth = memoize(() => firebaseAuthClient())
-export const cloud = memoize(() => firebaseClient())
-export const collection = memoize(() => orvelleCollectionClient())
-export const config = memoize(() => firebaseConfigClient())
-export const frontend = memoize(() => frontendControllerClient())
-export const sessionApi = memoize(() => sessionApiClient())
+// A lookup in the registry blocks the page, so one at the first use serves all clients of the background process.
+const names = memoize(() => getWebContentsRegistry().getAll())
+export const analytics = memoize(() => analyticsClient(names()))
+export const auth = memoize(() => firebaseAuthClient(names()))
+export const cloud = memoize(() => firebaseClient(names()))
+export const collection = memoize(() => orvelleCollectionClient(names()))
+export const config = memoize(() => firebaseConfigClient(names()))
+export const frontend = memoize(() => frontendControllerClient(names()))
+export const sessionApi = memoize(() => sessionApiClient(names()))
 
 export const app = createProxy(desktopAppService)
 export const desktop = createProxy(desktopRemoteService)

@@ -152,7 +152,7 @@ class App extends EventEmitter {
     }
     const x = await XDisplay.open()
     const [{ engine }] = await Promise.all([
-      startRuntime(x, userData, this.commandLine.toArguments()),
+      startRuntime(x, userData, this.commandLine.toArguments(), () => this.emit('will-finish-launching')),
       screen.connect(x),
       watchFocus(x),
       clipboard.connect(x),

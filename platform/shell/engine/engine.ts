@@ -33,6 +33,8 @@ interface StartOptions {
   /** The port on which this process serves the pages. */
   port: number
   switches: readonly string[]
+  /** Called once the process exists, long before it answers. */
+  onSpawn: () => void
 }
 
 /** Maps Chromium's termination statuses to Electron's. */
@@ -81,7 +83,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     })
   }
 
-  static async start({ program, folder, port, switches }: StartOptions): Promise<Engine> {
+  static async start({ program, folder, port, switches, onSpawn }: StartOptions): Promise<Engine> {
     const isRoot = process.getuid?.() === 0
     const child = spawn(program, [...engineSwitches({ folder, port, isRoot }), ...switches], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -94,6 +96,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
       throw new EngineError(`Chromium can't be started as ${program}.`, { cause })
     })
     const engine = new Engine(child)
+    onSpawn()
     const closed = once(child, 'close')
     try {
       await withinTimeLimit(

@@ -23,13 +23,18 @@ export function isRunning(): boolean {
   return current !== undefined
 }
 
-export async function startRuntime(x: XDisplay, userData: string, switches: readonly string[]): Promise<Runtime> {
+export async function startRuntime(
+  x: XDisplay,
+  userData: string,
+  switches: readonly string[],
+  onSpawn: () => void,
+): Promise<Runtime> {
   const program = findChromium()
   if (!program) throw new EngineError('Chromium is not installed. Install it, or set ORVELLE_CHROMIUM to its path.')
   const folder = profileFolder(program, userData)
   const server = new PageServer()
   const [port] = await Promise.all([server.listen(), makeWritableFolder(folder)])
-  const engine = await Engine.start({ program, folder, port, switches })
+  const engine = await Engine.start({ program, folder, port, switches, onSpawn })
   current = { engine, server, x }
   return current
 }

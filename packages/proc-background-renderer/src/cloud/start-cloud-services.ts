@@ -8,6 +8,7 @@ import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { AuthService } from './accounts/auth-service.ts'
 import { RemoteConfigService } from './configuration/remote-config-service.ts'
 import { FirebaseService } from './firebase-service.ts'
+import { prefetchAccount } from './prefetch-account.ts'
 import { OrvelleCollection } from './rooms/orvelle-collection.ts'
 
 interface CloudOptions {
@@ -19,6 +20,7 @@ interface CloudOptions {
 
 /** Serves accounts, rooms, presence and remote configuration to all processes, and returns the services used here. */
 export function startCloudServices({ orvelleServerUrl, dataChannelProtocol }: CloudOptions = {}) {
+  void prefetchAccount()
   const cloud = new FirebaseService()
   const configuration = new RemoteConfigService()
   registerProxy(firebase, cloud)

@@ -7,7 +7,7 @@ import { collectionAt, documentAt } from '../stored.ts'
 
 const logger = rootLogger.namespace('firebase')
 
-export const roomsOf = ({ uid }: UserProfile) =>
+export const roomsOf = ({ uid }: Pick<UserProfile, 'uid'>) =>
   query(collectionAt<OrvelleRecord>('orvelles'), where('members', 'array-contains', uid))
 
 export async function fetchOrvellesOfUser(user: UserProfile): Promise<OrvelleRecord[]> {
