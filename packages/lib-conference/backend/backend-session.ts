@@ -1,6 +1,6 @@
 import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
 import { type SessionApi, sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
-import type { BackendRole, ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
+import { BackendRole, type ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
 import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
@@ -60,7 +60,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     this.logger = rootLogger.namespace(role)
     this.connection = new OrvelleConnection(host.library, role)
     this.statistics = new StatisticsSubscriptions(host.sendToWindow, this.logger)
-    configureLibrary(host.library, this.logger)
+    configureLibrary(host.library, this.logger, role === BackendRole.AV)
     window.onerror = (message, _source, _line, _column, error) => {
       this.logger.error(String(error ?? message), { [errorTrackingKey]: error ?? true })
     }

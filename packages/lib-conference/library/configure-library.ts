@@ -23,14 +23,20 @@ const informativeModules = [
 ]
 
 /** Sets the library up for this process; its log lines go to the logger. */
-export function configureLibrary(library: ConferenceLibrary, logger: Logger): void {
+export function configureLibrary(library: ConferenceLibrary, logger: Logger, hasSpeech: boolean): void {
   const { INFO, WARN } = library.logLevels
   library.removeGlobalLogTransport(console)
   library.setLogLevel(WARN)
   for (const module of informativeModules) library.setLogLevelById(INFO, module)
   library.addGlobalLogTransport(logTransport(logger.namespace('ljm')))
   library.setGlobalLogOptions({ disableCallerInfo: true })
-  library.init({ receiveMultipleVideoStreams: true, sendMultipleVideoStreams: false, sourceNameSignaling: true })
+  library.init({
+    receiveMultipleVideoStreams: true,
+    sendMultipleVideoStreams: false,
+    sourceNameSignaling: true,
+    // In the main process, audio levels would cost a full statistics report of each connection every 200 ms.
+    disableAudioLevels: !hasSpeech,
+  })
 }
 
 export function logTransport(logger: Logger): LogTransport {
