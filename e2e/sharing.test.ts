@@ -109,7 +109,7 @@ test('picked windows reach two viewers with their size and menus, and nothing el
 
   // The capture rests while nobody is there, and the share continues for the next member who joins.
   expect(await isCapturing(ann)).toBe(true)
-  await Promise.all([bob.leave(), cat.leave()])
+  await Promise.all([bob.leave(), cat.application.kill()])
   await expect.poll(() => isCapturing(ann), patience).toBe(false)
   await expectBackInMainMenu(bob)
   await bob.join(room)

@@ -23,6 +23,7 @@ let viewing: Viewing
 let followed: SessionUser | null
 let attached: number[]
 let hints: RemoteControlHint[]
+let localWindows: WindowData[]
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -32,6 +33,7 @@ beforeEach(() => {
   followed = null
   attached = []
   hints = []
+  localWindows = []
   viewing = new Viewing({
     sessions: { current: session },
     events: { emit: () => false },
@@ -46,7 +48,7 @@ beforeEach(() => {
       selectTrackForUser: async () => {},
     },
     screenBounds: { display: display(1, 0) },
-    localWindows: () => [],
+    localWindows: () => localWindows,
     updateHint: (hint) => hints.push(hint),
     onSurfacesChanged: () => {},
   })
@@ -158,8 +160,11 @@ describe('surfaces', () => {
     await pass(1000)
     input('onmouseenter', true)
     input('onmouseenter', true)
-    viewing.modes.setMode('ann', 'ann:window:7', 'view')
+    const overlay = makeWindow(0, { orvelle: true, title: 'orvelle-overlay' })
+    localWindows = [overlay, makeWindow(windowOf('ann:window:7').nativeId!)]
     viewing.hints.onMousePositionChanged({ x: 0, y: 0 })
+    viewing.modes.setMode('ann', 'ann:window:7', 'view')
+    viewing.hints.onMousePositionChanged({ x: 900, y: 0 })
     expect(hints).toMatchObject([
       { visible: true, remoteControlEnabled: true, timeout: 1700 },
       { visible: true, remoteControlEnabled: false, timeout: 2500 },
