@@ -134,12 +134,20 @@ test('a bad token and a foreign room are refused', async () => {
   await page.context().close()
 })
 
-test('a flood is not forwarded, and a member who vanishes without leaving is soon removed', async () => {
+test('a hostile member can neither deafen, mute nor flood the others, and one who vanishes is soon gone', async () => {
   const { room, join } = openRoom()
   const [ann, bob] = [await join('Ann'), await join('Bob')]
-  const flooder = await TestMember.join(server.place(room, 'Carl'), room)
-  const noise = `<message to="${flooder.room}" type="groupchat"><body>${'x'.repeat(60_000)}</body></message>`
-  for (let count = 0; count < 1000; count++) flooder.send(noise)
+  const attacker = await TestMember.join(server.place(room, 'Carl'), room)
+  const toAnn = `to="${attacker.room}/${ann.id}"`
+  const badStatistics = '<json-message xmlns="http://jitsi.org/jitmeet">{"type":"stats"}</json-message>'
+  const muteOrder = '<jingle xmlns="urn:xmpp:jingle:1" action="session-initiate"><startmuted video="true"/></jingle>'
+  attacker.send(`<message ${toAnn} type="chat">${badStatistics}</message>`)
+  attacker.send(`<iq ${toAnn} type="set" id="mute">${muteOrder}</iq>`)
+  attacker.send(`<message to="${attacker.room}" type="groupchat"><body>Still there?</body></message>`)
+  await expect.poll(() => ann.page.evaluate(() => member.heard), waiting).toEqual(['Still there?'])
+
+  const noise = `<message to="${attacker.room}" type="groupchat"><body>${'x'.repeat(60_000)}</body></message>`
+  for (let count = 0; count < 1000; count++) attacker.send(noise)
   await expectAllSeen([ann, bob])
   expect(await bob.page.evaluate(() => member.heard.length)).toBeLessThan(200)
 

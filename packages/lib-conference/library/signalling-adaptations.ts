@@ -26,6 +26,30 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       replace: '',
     },
   ],
+  // Strophe removes a handler that throws, so one malformed stanza would end the chat or all negotiations.
+  'a stanza that cannot be handled is dropped': [
+    {
+      file: 'modules/xmpp/XmppConnection.js',
+      find: '        this._stropheConn.addHandler(...args);',
+      replace: `        const [handle, ...filter] = args;
+        this._stropheConn.addHandler(stanza => {
+            try {
+                return handle(stanza);
+            }
+            catch (error) {
+                logger.error(\`Failed to handle a stanza from \${stanza.getAttribute('from')}:\`, error);
+                return true;
+            }
+        }, ...filter);`,
+    },
+  ],
+  "a member's invitation to a direct call cannot mute the local user": [
+    {
+      file: 'modules/xmpp/strophe.jingle.js',
+      find: 'if (startMuted === null || startMuted === void 0 ? void 0 : startMuted.length) {',
+      replace: 'if (!isP2P && startMuted.length) {',
+    },
+  ],
   'the option endpointId names the local participant': [
     {
       file: conference,
