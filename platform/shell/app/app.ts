@@ -193,7 +193,8 @@ class App extends EventEmitter {
     this.#lock?.release()
     if (this.#relaunch) {
       const { execPath = process.execPath, args = process.argv.slice(1) } = this.#relaunch
-      spawn(...withoutOpenFiles(execPath, args), { detached: true, stdio: 'inherit' }).unref()
+      // After the other exit listeners, which may still change the environment.
+      process.once('exit', () => spawn(...withoutOpenFiles(execPath, args), { detached: true, stdio: 'inherit' }))
     }
     process.exit(code)
   }
