@@ -9,8 +9,8 @@ export function installPackages(root) {
   const present = readPackages(path.join(root, 'node_modules/.package-lock.json'))
   const missing = Object.keys(wanted).some((name) => {
     const { version, link, optional, peer } = wanted[name]
-    if (name === '' || !name.includes('node_modules/') || link || optional || peer) return false
-    return present[name]?.version !== version
+    if (!name.includes('node_modules/') || optional || peer) return false
+    return link ? !fs.existsSync(path.join(root, name)) : present[name]?.version !== version
   })
   if (!missing && fs.existsSync(path.join(root, 'node_modules/.bin/node'))) return
   console.log('Installing the npm packages …')
