@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { findChromium } from '@orvelle/shell/engine/find-chromium.mjs'
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -24,7 +25,7 @@ beforeAll(async () => {
     logLevel: 'error',
   })
   await server.listen()
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: fakeDevices })
+  browser = await chromium.launch({ executablePath: findChromium(), args: fakeDevices })
 })
 afterAll(async () => {
   await browser?.close()
