@@ -18,7 +18,8 @@ const pageTurns = 5
 const scrolls = 3
 const scrollMs = 2000
 const restMs = 1500
-const stillMs = 3000
+/** Long enough that one garbage collection does not decide the figure. */
+const stillMs = 10_000
 const pollMs = 5
 const limitMs = 30_000
 
