@@ -3,7 +3,9 @@ import { ask, type XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 
 /** How long a program may take before the X server clears what is still unpainted. */
-const paintLimitMs = 100
+const clearAfterMs = 100
+/** How long viewers would rather see the former picture than a partly painted one. */
+const overdueAfterMs = 1000
 const copyFromParent = 0
 
 /**
@@ -15,7 +17,7 @@ const copyFromParent = 0
 export class Repaint {
   /** True once the whole window has been painted. */
   isComplete = false
-  /** True once `paintLimitMs` has passed. */
+  /** True once `overdueAfterMs` has passed. */
   isOverdue = false
   readonly #display: PictureDisplay
   readonly #damage: number
@@ -23,9 +25,9 @@ export class Repaint {
   readonly #inside: number
   readonly #unpainted: number
   readonly #scratch: number
-  readonly #timer: NodeJS.Timeout
+  readonly #timers: NodeJS.Timeout[]
 
-  constructor(display: PictureDisplay, window: number, onOverdue: () => void) {
+  constructor(display: PictureDisplay, window: number, onProgress: () => void) {
     const { x, damage } = display
     const { client } = x
     const { fixes } = x.extensions
@@ -42,12 +44,16 @@ export class Repaint {
     damage.Create(this.#damage, window, damage.ReportLevel!.NonEmpty)
     damage.Subtract(this.#damage, 0, 0) // A new damage object begins with the whole window.
     askToPaint(x, window).catch(() => {}) // A window that has closed needs no paint.
-    this.#timer = setTimeout(() => {
-      this.isOverdue = true
+    const clearUnpainted = () => {
       this.#collectDamage()
       expose(x, window, this.#unpainted)
-      onOverdue()
-    }, paintLimitMs)
+      onProgress()
+    }
+    const stopWaiting = () => {
+      this.isOverdue = true
+      onProgress()
+    }
+    this.#timers = [setTimeout(clearUnpainted, clearAfterMs), setTimeout(stopWaiting, overdueAfterMs)]
   }
 
   /** The parts that have been painted so far, in the window's coordinates. */
@@ -67,7 +73,7 @@ export class Repaint {
   end(): void {
     if (this.isComplete) return
     const { x, damage } = this.#display
-    clearTimeout(this.#timer)
+    this.#timers.forEach(clearTimeout)
     damage.Destroy(this.#damage)
     for (const region of [this.#inside, this.#unpainted, this.#scratch]) x.extensions.fixes.DestroyRegion(region)
   }
