@@ -1,6 +1,7 @@
 import { computed, nextTick, type Ref, ref } from 'vue'
 
 const pageSize = 60
+const maxDrawnCount = 5 * pageSize
 /** More messages are drawn when the user comes this close to the first or last drawn one. */
 const reachPx = 600
 
@@ -19,10 +20,15 @@ export function useDrawnRange(container: Readonly<Ref<HTMLElement | null>>, coun
   /** It leaves a short stretch as it is, where a voice note may be playing. */
   function drawEnd(): void {
     const drawnCount = count.value - start.value
-    if (!reachesEnd.value || drawnCount > 5 * pageSize || drawnCount < pageSize) {
+    if (!reachesEnd.value || drawnCount > maxDrawnCount || drawnCount < pageSize) {
       start.value = Math.max(0, count.value - pageSize)
     }
     end.value = Infinity
+  }
+
+  /** Keeps a flood of unread messages out of the page. Those that were drawn before it stay. */
+  function limitGrowth(earlierCount: number): void {
+    if (end.value === Infinity) endAt(Math.max(earlierCount, start.value + maxDrawnCount))
   }
 
   function endAt(index: number): void {
@@ -39,5 +45,5 @@ export function useDrawnRange(container: Readonly<Ref<HTMLElement | null>>, coun
     element.scrollTop = scrollTop + element.scrollHeight - scrollHeight
   }
 
-  return { start, end, reachesEnd, drawAround, drawEnd, growNearEdges }
+  return { start, end, reachesEnd, drawAround, drawEnd, limitGrowth, growNearEdges }
 }

@@ -29,6 +29,7 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
   let cancelSettling: End | undefined
   let isFlushing = false
   let seenHeight = 0
+  let seenScrollTop = 0
 
   const hiddenHeight = () => container.value!.scrollHeight - container.value!.clientHeight
   const isAtEnd = (tolerancePx = endTolerancePx) =>
@@ -76,10 +77,18 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
   }
 
   function onScroll(): void {
+    const { scrollTop, clientHeight } = container.value!
+    const isUpward = scrollTop < seenScrollTop
+    seenScrollTop = scrollTop
     // A scroll that comes with a new height isn't the user's either.
-    if (cancelSettling || container.value!.clientHeight !== seenHeight) return
-    isFollowing.value = isAtEnd()
-    if (isFollowing.value) conversation.markAllAsRead()
+    if (cancelSettling || clientHeight !== seenHeight) return
+    if (isAtEnd()) {
+      isFollowing.value = true
+      conversation.markAllAsRead()
+    } else if (isUpward) {
+      // Only then: on a busy machine our own scroll to the end outlasts the settling time.
+      isFollowing.value = false
+    }
     void range.growNearEdges()
   }
 
@@ -99,7 +108,7 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
   // It runs before the list is drawn, so that a long history is never drawn whole.
   watch(
     [() => conversation.messages, () => conversation.scrollRequest],
-    async ([messages, request], [, earlierRequest]) => {
+    async ([messages, request], [earlierMessages, earlierRequest]) => {
       const isWatching = isFollowing.value && isFocused.value
       if (request !== earlierRequest) {
         if (request.id !== undefined) return scrollToMessage(request.id)
@@ -107,6 +116,7 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
         return scrollToEnd('instant')
       }
       if (isWatching || messages.at(-1)?.sender === currentUser) return readToEnd()
+      range.limitGrowth(earlierMessages.length)
       await nextTick()
       if (!isAtEnd()) isFollowing.value = false
       markReadIfSeen()
