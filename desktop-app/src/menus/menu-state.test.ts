@@ -11,7 +11,7 @@ import type { ScreenService } from '../displays/screen-service.ts'
 import { MenuState } from './menu-state.ts'
 
 test('the menus follow a user from the log-in to the log-out', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval'] })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const shell = new TestShell()
   connectMainProcess(shell.mainProcess)
   const background = shell.openWindow()

@@ -1,4 +1,5 @@
 import type { IpcRenderer } from 'electron'
+import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
 import { handleWindowRequest } from './handle-window-request.ts'
 import { type MainChannel, mainProcess, type PageMessage } from './main-process.ts'
 import { pageChannel } from './page-channel.ts'
@@ -19,9 +20,12 @@ const operations = ['add', 'get', 'getAll', 'remove', 'removeWebContentsWithId']
 
 /** The main process's registry, which all windows query. */
 export class WebContentsRegistry implements WebContentsNames {
+  readonly events = new DelegatingEventEmitter<{ changed: [] }>()
   readonly #ids = new Map<string, number>()
+
   add(name: string, webContentsId: number): void {
     this.#ids.set(name, webContentsId)
+    this.events.emit('changed')
   }
 
   get(name: string): number | undefined {
@@ -33,7 +37,9 @@ export class WebContentsRegistry implements WebContentsNames {
   }
 
   remove(name: string): boolean {
-    return this.#ids.delete(name)
+    const wasThere = this.#ids.delete(name)
+    if (wasThere) this.events.emit('changed')
+    return wasThere
   }
 
   removeWebContentsWithId(webContentsId: number): boolean {
@@ -87,7 +93,10 @@ let registry: WebContentsRegistry | undefined
 /** Returns the registry in the main process, and a client of it in a page. */
 export function getWebContentsRegistry(): WebContentsNames {
   const page = pageChannel()
-  if (page) return new WebContentsRegistryClient(page)
+  return page ? new WebContentsRegistryClient(page) : mainProcessRegistry()
+}
+
+export function mainProcessRegistry(): WebContentsRegistry {
   if (!registry) {
     registry = new WebContentsRegistry()
     registry.install(mainProcess().ipcMain)

@@ -25,7 +25,7 @@ export class Tray extends EventEmitter<{ click: [] }> {
   /** The menu that opens at a right click. */
   setContextMenu(menu: Menu): void {
     this.#menu = menu
-    prepareToAsk()
+    if (!this.isWaiting()) prepareToAsk()
   }
 
   #onPress({ button, place }: IconPress): void {
