@@ -12,6 +12,9 @@ interface DialogSettings {
   showAfterMs?: number
 }
 
+/** A page can resize its dialog long before it has finished loading, and needs the tracker for that. */
+const beforeLoad = [placed, tracked({ align: 'center' })]
+
 export const dialogKinds: Record<DialogKind, WindowPlan> = {
   'auto-transcript-dialog': dialog('auto-transcript-dialog', {
     alwaysOnTop: true,
@@ -26,7 +29,7 @@ export const dialogKinds: Record<DialogKind, WindowPlan> = {
   'permissions-dialog': dialog('permission-dialog', { showAfterMs: 500 }),
   'user-settings-dialog': {
     ...dialog('user-settings-dialog', { resizable: false }),
-    beforeLoad: [placed, servePictureChooser],
+    beforeLoad: [...beforeLoad, servePictureChooser],
   },
   'window-sharing-dialog': dialog('window-sharing-dialog', { alwaysOnTop: true, minimizable: false, resizable: false }),
   'email-invite-dialog': dialog('email-invite-dialog', { resizable: false }),
@@ -50,7 +53,7 @@ function dialog(page: string, { showAfterMs, ...settings }: DialogSettings): Win
       maximizable: false,
       ...settings,
     }),
-    beforeLoad: [placed],
-    afterLoad: [zoomed, tracked({ align: 'center' }), ...(showAfterMs ? [after(showAfterMs, ...showing)] : showing)],
+    beforeLoad,
+    afterLoad: [zoomed, ...(showAfterMs ? [after(showAfterMs, ...showing)] : showing)],
   }
 }

@@ -1,5 +1,6 @@
 import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
+import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
 import { rescaledWindow } from './rescaled-window.ts'
 
 export interface DisplayScales {
@@ -15,7 +16,6 @@ export class WindowZoomTracker {
   readonly #options: Options
   readonly #scales: DisplayScales
   readonly #onZoomed: (zoom: number) => void
-  readonly #nativeId: number
   /** The scale that the window was last sized for, in percent. */
   #lastFactor = 100
 
@@ -24,7 +24,6 @@ export class WindowZoomTracker {
     this.#options = options
     this.#scales = scales
     this.#onZoomed = onZoomed
-    this.#nativeId = Number(window.getMediaSourceId().split(':')[1])
     this.#lastFactor = this.displayScale
     window.on('moved', this.#onMoved)
     // A window that was created at a scaled size only needs its page's zoom.
@@ -36,7 +35,7 @@ export class WindowZoomTracker {
   /** The current scale of the window's display, in percent. */
   get displayScale(): number {
     if (this.#window.isDestroyed()) return this.#lastFactor
-    const scale = this.#scales.getDisplayScaleFactorForWindow(this.#nativeId)
+    const scale = this.#scales.getDisplayScaleFactorForWindow(parseMediaSourceId(this.#window.getMediaSourceId()))
     return scale !== undefined && scale > 0 ? scale : this.#lastFactor
   }
 
