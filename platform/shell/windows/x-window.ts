@@ -3,6 +3,7 @@ import type { Rectangle } from 'electron'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
 import { raise, stackAbove } from './stacking.ts'
+import { windowIcon } from './window-icon.ts'
 import type { WindowSettings } from './window-settings.ts'
 import { WindowShapes } from './window-shapes.ts'
 
@@ -46,6 +47,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     const x = this.#x
     this.#keep('_NET_WM_PID', { type: 'CARDINAL', value: [process.pid] })
     this.#keep('WM_CLASS', { type: 'STRING', value: 'orvelle\0Orvelle\0' })
+    this.#keep('_NET_WM_ICON', { type: 'CARDINAL', value: windowIcon })
     this.setTitle(settings.title)
     this.setFocusable(settings.isFocusable)
     if (!settings.isFramed) this.#keep('_MOTIF_WM_HINTS', { type: '_MOTIF_WM_HINTS', value: noDecorations })
