@@ -25,14 +25,15 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   readonly #properties = new Map<AtomName, Property>()
   readonly #shapes: WindowShapes
   readonly #endWatch: () => void
+  /** Set from the request to map the window until it is on the screen, with the last stacking request of that time. */
+  #appearing: { restack?: () => unknown } | undefined
 
   constructor(x: XDisplay, id: number) {
     super()
     this.#x = x
     this.id = id
     this.#shapes = new WindowShapes(x, id)
-    // A window manager may follow changes of the input shape without reading the one that a new window has.
-    this.on('appeared', () => this.#shapes.applyInputShape())
+    this.on('appeared', () => this.#onAppeared())
     const { PropertyChange, StructureNotify } = x.client.eventMask
     this.#endWatch = x.watch(id, PropertyChange! | StructureNotify!, (event) => void this.#hear(event))
     // On a busy machine the window can be mapped before we listen for it.
@@ -119,15 +120,16 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   raise(): void {
-    raise(this.#x, this.id)
+    this.#restack(() => raise(this.#x, this.id))
   }
 
   stackAbove(sibling: number): Promise<void> {
-    return stackAbove(this.#x, this.id, sibling)
+    return this.#restack(() => stackAbove(this.#x, this.id, sibling))
   }
 
   activate(): void {
     this.#x.tellWindowManager(this.id, '_NET_ACTIVE_WINDOW', [fromPager, 0, 0])
+    if (this.#appearing) this.raise()
   }
 
   minimize(): void {
@@ -157,6 +159,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   map(): void {
+    this.#appearing = {}
     this.#x.client.MapWindow(this.id)
   }
 
@@ -169,6 +172,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Unmaps the window. The window manager forgets it until it is mapped again. */
   withdraw(): void {
     const { client, root } = this.#x
+    this.#appearing = undefined
     client.UnmapWindow(this.id)
     const { SubstructureNotify, SubstructureRedirect } = client.eventMask
     const notice = { name: 'UnmapNotify', event: root, wid: this.id, fromConfigure: 0 }
@@ -179,6 +183,21 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   end(): void {
     this.#endWatch()
     this.removeAllListeners()
+  }
+
+  /** When mutter shows a window, it puts it below the focused one, even if it was raised or focused in the meantime. */
+  #restack<Result>(request: () => Result): Result {
+    if (this.#appearing) this.#appearing.restack = request
+    return request()
+  }
+
+  #onAppeared(): void {
+    // A window manager may follow changes of the input shape without reading the one that a new window has.
+    this.#shapes.applyInputShape()
+    // KWin and mutter flash the task bar for a window that appears without the focus.
+    this.setState('_NET_WM_STATE_DEMANDS_ATTENTION', false)
+    this.#appearing?.restack?.()
+    this.#appearing = undefined
   }
 
   #keep(name: AtomName, property: Property): void {

@@ -11,6 +11,7 @@ import {
   closeLeftToPage,
   closed,
   fadedIn,
+  focusedWhenShown,
   followingMoves,
   on,
   onAllWorkspaces,
@@ -51,7 +52,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       alwaysOnTop,
       webPreferences: unthrottled,
     }),
-    beforeLoad: [onTopIfAsked, placed],
+    beforeLoad: [onTopIfAsked, placed, focusedWhenShown],
     afterLoad: [zoomed, tracked(), rememberedBounds],
   },
   /** The Main Menu. */
@@ -66,6 +67,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       maximizable: false,
       webPreferences: unthrottled,
     }),
+    beforeLoad: [focusedWhenShown],
     afterLoad: [zoomed, tracked(), closeLeftToPage],
   },
   /** The tutorial. */
@@ -92,6 +94,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       transparent: true,
       hasShadow: false,
       acceptFirstMouse: true,
+      skipTaskbar: true,
       hiddenInMissionControl: true,
     }),
     // It covers the display: clicks must pass even while the page is loading.
@@ -250,6 +253,7 @@ function toast() {
     acceptFirstMouse: true,
     resizable: false,
     alwaysOnTop: true,
+    skipTaskbar: true,
     hiddenInMissionControl: true,
   }
 }

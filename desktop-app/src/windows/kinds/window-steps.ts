@@ -1,4 +1,4 @@
-import type { BrowserWindow } from '@orvelle/shell/electron.ts'
+import { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { WindowCreationOptions, ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { CLOSE_REQUESTED } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -35,6 +35,12 @@ export const clickThrough: WindowStep = ({ window }) => window.setIgnoreMouseEve
 export const onAllWorkspaces: WindowStep = ({ window }) => window.setVisibleOnAllWorkspaces(true)
 export const placed: WindowStep = ({ window, options: { bounds } }) => bounds && window.setBounds(bounds)
 export const zoomed: WindowStep = ({ window, options: { zoom } }) => zoom && window.webContents.setZoomFactor(zoom)
+
+/** A fade-in leaves the focus where it is, and the shortcuts would wait for a click. An open dialog keeps the focus. */
+export const focusedWhenShown: WindowStep = ({ window }) =>
+  window.on('show', () => {
+    if (!BrowserWindow.getAllWindows().some((each) => each.isFocused())) window.focus()
+  })
 
 export const aspectRatioHeld: WindowStep = ({ window, options: { aspectRatio, aspectExemptSize } }) =>
   aspectRatio && window.setAspectRatio(aspectRatio, aspectExemptSize)
