@@ -2,7 +2,6 @@ import { spawnSync } from 'node:child_process'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
@@ -82,12 +81,11 @@ test('with the default settings a start asks for no outside address', async () =
   expect([...hosts].filter((host) => !/\.localhost$|^127\.0\.0\.1$/.test(host))).toEqual([])
 })
 
-test('when the main process is killed, nothing of the browser is left a second later', async () => {
+test('when the main process is killed, nothing of the browser is left', async () => {
   const application = await startApplication()
   await application.logged(isStarted)
   await application.kill()
-  await sleep(1000)
-  expect(application.processes()).toEqual([])
+  await expect.poll(() => application.processes()).toEqual([])
 })
 
 test('a second instance passes its link to the first, even before that one is ready, and exits', async () => {

@@ -61,7 +61,7 @@ test('a page acts on its own window, which follows the scale of its display', as
     result: 'success',
     data: { x: 100, y: 100, width: 600, height: 600 },
   })
-  await vi.waitFor(async () => expect(await inPage(wcId, 'innerWidth')).toBe(400))
+  await expect.poll(() => inPage(wcId, 'innerWidth')).toBe(400)
   display.scale = 100
   windows.close(bwId)
   await windows.onClosed(bwId)
@@ -72,17 +72,17 @@ test('during a session the user can hide the chat window but not close it', asyn
   creation.chat.startSession('a')
   const { bwId, wcId } = await creation.createWindow('Orvelle Chat', { bounds, queryParams: room })
   BrowserWindow.fromId(bwId)!.close()
-  await vi.waitFor(() => expect(windows.isVisible(bwId)).toBe(false))
+  await expect.poll(() => windows.isVisible(bwId)).toBe(false)
   expect(await creation.createWindow('Orvelle Chat', { bounds, queryParams: room })).toEqual({ bwId, wcId })
   expect(windows.isVisible(bwId)).toBe(true)
 
   await inPage(wcId, `ipcRenderer.once('chat-messages-batch', (_, batch) => (document.title = batch[0].messageId))`)
   creation.chat.batches.pageSubscribed(webContents.fromId(wcId)!)
   creation.chat.batches.add({ messageId: 'first' } as RoutedChatRecord)
-  await vi.waitFor(async () => expect(await inPage(wcId, 'document.title')).toBe('first'), 2000)
+  await expect.poll(() => inPage(wcId, 'document.title')).toBe('first')
 
   creation.closeChatWindow()
-  await vi.waitFor(() => expect(windows.isDestroyed(bwId)).toBe(true))
+  await expect.poll(() => windows.isDestroyed(bwId)).toBe(true)
 })
 
 test('a chat request for another room waits for the page that is loading', async () => {
@@ -94,6 +94,7 @@ test('a chat request for another room waits for the page that is loading', async
   expect(second).toEqual(first)
   expect(await inPage(first.wcId, 'location.search')).toContain('orvelleId=b')
   creation.destroyChatWindow()
+  await expect.poll(() => windows.isDestroyed(first.bwId)).toBe(true)
 })
 
 test('a crashed window is distinguished from a closed one, and the others are notified of both', async () => {
@@ -109,7 +110,5 @@ test('a crashed window is distinguished from a closed one, and the others are no
   const closing = await creation.createRemoteControlProcess()
   closing.browserWindow.destroy()
   expect(await closing.whenClosed()).toEqual({ reason: 'clean-exit', exitCode: 0 })
-  await vi.waitFor(async () =>
-    expect(await inPage(background.webContentsId, 'gone')).toEqual([crashing.webContentsId, closing.webContentsId]),
-  )
+  await expect.poll(() => inPage(background.webContentsId, 'gone')).toEqual([crashing.webContentsId, closing.webContentsId])
 })

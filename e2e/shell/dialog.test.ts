@@ -2,20 +2,28 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { WebContents } from '@orvelle/shell/contents/web-contents.ts'
 import { dialog } from '@orvelle/shell/electron.ts'
 import type { OpenDialogOptions } from 'electron'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startShell } from '../fixtures/shell/start-shell.ts'
 
 const { hands } = await startShell()
+/** The shell doesn't list its own pages. */
+const loads = vi.spyOn(WebContents.prototype, 'loadURL')
 
-/** Shows a dialog, presses keys in it and returns its result. */
-async function answer<Answer>(show: () => Promise<Answer>, ...keys: string[]): Promise<Answer> {
+async function shownText(): Promise<string> {
+  const pages = (loads.mock.contexts as WebContents[]).filter((page) => !page.isDestroyed())
+  return (await Promise.all(pages.map((page) => page.executeJavaScript('document.body.innerText')))).join()
+}
+
+/** Shows a dialog, presses the keys, waits for the patterns among them to show, and returns the result. */
+async function answer<Answer>(show: () => Promise<Answer>, ...steps: (string | RegExp)[]): Promise<Answer> {
   let answered: Promise<Answer> | undefined
   await hands.opening(() => (answered = show()))
-  for (const key of keys) {
-    await hands.press(key)
-    if (key === 'Enter') await sleep(300) // A folder takes a moment to open.
+  for (const step of steps) {
+    if (typeof step === 'string') await hands.press(step)
+    else await expect.poll(shownText).toMatch(step)
   }
   return answered!
 }
@@ -65,19 +73,21 @@ test('the file chooser opens folders, applies its filters and returns several pa
   const choose = (properties: OpenDialogOptions['properties'] = ['openFile', 'multiSelections']) =>
     dialog.showOpenDialog({ defaultPath: folder, filters: [images], properties })
   const chosen = (...names: string[]) => names.map((name) => path.join(folder, 'pictures', name))
+  const intoPictures = [/pictures/, 'p', 'Enter']
 
-  expect(await answer(choose, 'p', 'Enter', 'Down', 'Enter')).toEqual({
+  expect(await answer(choose, ...intoPictures, /a\.png/, 'Down', 'Enter')).toEqual({
     canceled: false,
     filePaths: chosen('<i>d.png'),
   })
-  expect(await answer(choose, 'p', 'Enter', 'a', 'Shift+Down', 'Enter')).toEqual({
+  expect(await answer(choose, ...intoPictures, /a\.png/, 'a', 'Shift+Down', 'Enter')).toEqual({
     canceled: false,
     filePaths: chosen('a.png', 'c.PNG'),
   })
-  const typed = ['Control+l', ...'/pictures/b.txt', 'Enter']
+  const typed = [/pictures/, 'Control+l', ...'/pictures/b.txt', 'Enter']
   expect(await answer(choose, ...typed)).toEqual({ canceled: false, filePaths: chosen('b.txt') })
-  expect(await answer(choose, 'Control+l', ...'/missing', 'Enter', 'Escape')).toEqual({ canceled: true, filePaths: [] })
-  expect(await answer(() => choose(['openDirectory']), 'p', 'Enter', 'Enter')).toEqual({
+  const missing = [/pictures/, 'Control+l', ...'/missing', 'Enter', /can't be opened/, 'Escape']
+  expect(await answer(choose, ...missing)).toEqual({ canceled: true, filePaths: [] })
+  expect(await answer(() => choose(['openDirectory']), ...intoPictures, /Nothing here/, 'Enter')).toEqual({
     canceled: false,
     filePaths: [path.join(folder, 'pictures')],
   })
