@@ -110,5 +110,7 @@ test('a crashed window is distinguished from a closed one, and the others are no
   const closing = await creation.createRemoteControlProcess()
   closing.browserWindow.destroy()
   expect(await closing.whenClosed()).toEqual({ reason: 'clean-exit', exitCode: 0 })
-  await expect.poll(() => inPage(background.webContentsId, 'gone')).toEqual([crashing.webContentsId, closing.webContentsId])
+  await expect
+    .poll(() => inPage(background.webContentsId, 'gone'))
+    .toEqual([crashing.webContentsId, closing.webContentsId])
 })

@@ -59,7 +59,7 @@ test('an accelerator works in every window, unless the page handles the key or t
   await hands.click(300, 200)
 
   await hands.press('Control+Shift+m')
-  await vi.waitFor(() => expect(click).toHaveBeenCalledTimes(1))
+  await expect.poll(() => click).toHaveBeenCalledTimes(1)
 
   await window.webContents.executeJavaScript('addEventListener("keydown", (event) => event.preventDefault(), true)')
   await hands.press('Control+Shift+m')

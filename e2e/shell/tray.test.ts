@@ -25,13 +25,13 @@ test('an icon waits for a tray, emits clicks, has a menu, and moves to a restart
 
   const firstPanel = await XDisplay.open(process.env.DISPLAY!)
   await startPanel(firstPanel, 100, 100)
-  await vi.waitFor(async () => expect(await colourAt(120, 115)).toBe('00c8ff'))
+  await expect.poll(() => colourAt(120, 115)).toBe('00c8ff')
   expect(await colourAt(102, 115)).toBe('ff0000') // The panel shows beside the icon.
 
   const onClick = vi.fn()
   tray.on('click', onClick)
   await hands.click(120, 115)
-  await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce())
+  await expect.poll(() => onClick).toHaveBeenCalledOnce()
 
   const chosen = new Promise<void>((resolve) => {
     tray.setContextMenu(Menu.buildFromTemplate([{ label: 'Help', click: () => resolve() }]))
@@ -41,7 +41,7 @@ test('an icon waits for a tray, emits clicks, has a menu, and moves to a restart
   await chosen
 
   firstPanel.client.terminate()
-  await vi.waitFor(async () => expect(await colourAt(120, 115)).not.toBe('00c8ff'))
+  await expect.poll(() => colourAt(120, 115)).not.toBe('00c8ff')
   await startPanel(await XDisplay.open(process.env.DISPLAY!), 100, 300)
-  await vi.waitFor(async () => expect(await colourAt(120, 315)).toBe('00c8ff'))
+  await expect.poll(() => colourAt(120, 315)).toBe('00c8ff')
 })

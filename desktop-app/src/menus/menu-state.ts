@@ -67,9 +67,9 @@ export class MenuState extends EventEmitter<{ changed: [facts: MenuFacts] }> {
     await this.#follow<UserProfile | null>(
       profileChannel,
       (profile) => {
- this.#change({ isLoggedIn: profile != null })
- this.#refreshSoon()
- },
+        this.#change({ isLoggedIn: profile != null })
+        this.#refreshSoon()
+      },
       () => firebaseAuthClient().subscribeToUserProfile(profileChannel, null),
     )
   }
