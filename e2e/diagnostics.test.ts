@@ -17,7 +17,7 @@ import { expectErrors } from './logged-errors.ts'
 /** The first CPU sample comes after a minute. */
 const patience = { timeout: 120_000 }
 const chatText = 'Lunch with the auditors'
-/** No log line has these letters for another reason. */
+/** No log line has these letters, their X names or their key codes for another reason. */
 const typedKeys = 'äöü'
 
 /** Collects the bodies that the cloud's two metric functions have accepted from this member. */
@@ -118,7 +118,16 @@ test('logs, metrics and the log files of a real session arrive, and hold no secr
   expect(uploaded[0]).not.toHaveProperty('orvelle')
   expect(intake.targets[0]).toContain('tv-api-key=public-token')
   await bob.person.do(() => services.logIntake.sendLogsFromLogFiles({}))
-  const secrets = ['eyJ', 'oobCode=\\w', 'open-sesame', password, chatText, `[${typedKeys}]`, 'diaeresis']
+  const secrets = [
+    'eyJ',
+    'oobCode=\\w',
+    'open-sesame',
+    password,
+    chatText,
+    `[${typedKeys}]`,
+    'diaeresis',
+    'BracketLeft',
+  ]
   const secret = new RegExp(secrets.join('|'))
   expect(intake.events.filter((event) => secret.test(JSON.stringify(event)))).toEqual([])
 
