@@ -55,6 +55,8 @@ test('a window never shows what covers it, and its menu only while that is open'
   await expectFrame(400, 'blue')
   window.setBounds({ width: 500 })
   await expectFrame(500, 'blue')
+  x.setNumbers(window.id, '_GTK_FRAME_EXTENTS', 'CARDINAL', [20, 40, 10, 10]) // The window draws its own shadow.
+  await expectFrame(440, 'blue')
   expect(everSeen).not.toContain('red')
 })
 

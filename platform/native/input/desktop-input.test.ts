@@ -72,6 +72,17 @@ test('input for a covered window brings it to the front, and the pointer returns
   await vi.waitFor(async () => expect(await pointer()).toMatchObject({ rootX: 900, rootY: 700, keyMask: 0 }), patient)
 })
 
+test("positions count from the window's visible corner, not from its shadow's", async () => {
+  const input = await openInput()
+  const target = await openWindow(100, 100)
+  x.setNumbers(target.id, '_GTK_FRAME_EXTENTS', 'CARDINAL', [26, 26, 23, 29])
+  await pointer() // The X server has the property by the time of this reply.
+  const place = { window: target.id, x: 20, y: 30 }
+  await input.pressButton('bob', place, 1)
+  await input.releaseButton('bob', place, 1)
+  await vi.waitFor(() => expect(target.heard).toEqual(['button 1 at 46,53']), patient)
+})
+
 test('a double click stays in its place while a slow window manager holds the pointer frozen', async () => {
   const input = await openInput()
   const target = await openWindow(100, 100)

@@ -31,6 +31,8 @@ test("follows other programs' windows and menus, and asks again only about what 
   x.setNumbers(backId!, '_NET_WM_PID', 'CARDINAL', [2])
   xdotool(`windowmove ${backId} 900 100 set_window --name Renamed ${backId} windowraise ${backId}`)
   await expectListed({ title: 'Renamed', pid: back.pid, bounds: { x: expect.closeTo(900, -1) } }, { title: 'Front' })
+  x.setNumbers(backId!, '_GTK_FRAME_EXTENTS', 'CARDINAL', [40, 0, 0, 0])
+  await expectListed({ bounds: { x: expect.closeTo(940, -1) } }, { title: 'Front' })
   xdotool(`windowminimize ${frontId}`)
   await expectListed({ title: 'Renamed' }, { title: 'Front', isVisible: false })
   front.kill()

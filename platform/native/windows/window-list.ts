@@ -18,6 +18,7 @@ interface Known {
 const describingProperties: ReadonlySet<AtomName | undefined> = new Set([
   'WM_NAME',
   'WM_TRANSIENT_FOR',
+  '_GTK_FRAME_EXTENTS',
   '_NET_WM_NAME',
   '_NET_WM_PID',
   '_NET_WM_STATE',
