@@ -34,7 +34,8 @@ export class RequestError extends Error {
   }
 }
 
-export const refusal = (path: string) => new RequestError('PERMISSION_DENIED', `This request for ${path} is not allowed`)
+export const refusal = (path: string) =>
+  new RequestError('PERMISSION_DENIED', `This request for ${path} is not allowed`)
 
 /** Converts an error for the caller. Unexpected errors are logged and their details withheld. */
 export function toRequestError(error: unknown): RequestError {
