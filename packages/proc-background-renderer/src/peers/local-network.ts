@@ -1,46 +1,22 @@
-type Range = readonly [min: number, max: number]
+const isIn = (value: number, min: number, max: number) => value >= min && value <= max
 
 /** Private, link-local and multicast addresses, by their first two bytes. */
-const localIpv4: readonly (readonly [Range, Range])[] = [
-  [
-    [10, 10],
-    [0, 255],
-  ],
-  [
-    [172, 172],
-    [16, 31],
-  ],
-  [
-    [192, 192],
-    [168, 168],
-  ],
-  [
-    [169, 169],
-    [254, 254],
-  ],
-  [
-    [224, 239],
-    [0, 255],
-  ],
-]
-/** The same by the first group. */
-const localIpv6: readonly Range[] = [
-  [0xfc00, 0xfdff],
-  [0xfe80, 0xfebf],
-  [0xff00, 0xffff],
-]
+const isLocalIpv4 = ([first = NaN, second = NaN]: number[]) =>
+  first === 10 ||
+  (first === 172 && isIn(second, 16, 31)) ||
+  (first === 192 && second === 168) ||
+  (first === 169 && second === 254) ||
+  isIn(first, 224, 239)
 
-const isIn = (value: number, [min, max]: Range) => value >= min && value <= max
+/** The same by the first group. */
+const isLocalIpv6 = (group: number) =>
+  isIn(group, 0xfc00, 0xfdff) || isIn(group, 0xfe80, 0xfebf) || isIn(group, 0xff00, 0xffff)
 
 function isLocalNetworkAddress(address: string): boolean {
   // Chromium may hide an address behind a random name, whose leading digits mean nothing.
   if (address.endsWith('.local')) return false
-  if (address.includes('.')) {
-    const [first = NaN, second = NaN] = address.split('.').map((part) => Number.parseInt(part, 10))
-    return localIpv4.some(([firstRange, secondRange]) => isIn(first, firstRange) && isIn(second, secondRange))
-  }
-  const firstGroup = Number.parseInt(address.replace('[', ''), 16)
-  return address.includes(':') && localIpv6.some((range) => isIn(firstGroup, range))
+  if (address.includes('.')) return isLocalIpv4(address.split('.').map((part) => Number.parseInt(part, 10)))
+  return address.includes(':') && isLocalIpv6(Number.parseInt(address.replace('[', ''), 16))
 }
 
 /** These candidates are neither sent nor tried. */
