@@ -5,7 +5,6 @@ import {
 } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { LocalTrack, Track } from '../library/conference-library.ts'
 import { BackendSession } from './backend-session.ts'
 
@@ -123,7 +122,9 @@ export abstract class JitsiBackendBase extends BackendSession {
     const start = performance.now()
     this.logger.info(`[OV-AUDIO] ${title} request received.`, { trackId: track?.getId(), isMuted: track?.isMuted() })
     if (!track) {
-      this.logger.error(`Unable to ${verb} track. Audio track not available.`, { [errorTrackingKey]: true })
+      // The session window offers its buttons before the microphone has opened, so the request applies to that one.
+      this.muteLocalUserOnJoin = isMuted
+      this.logger.warn(`Unable to ${verb} track. Audio track not available.`)
       return
     }
     await (isMuted ? track.mute() : track.unmute())

@@ -61,8 +61,9 @@ test('emits when each member starts and stops speaking', async () => {
   ])
 })
 
-test('joining muted mutes only the first microphone', async () => {
-  await backend.open('kitchen', params, true)
+test.each(['joining muted', 'an early mute'])('%s mutes only the first microphone', async (cause) => {
+  await backend.open('kitchen', params, cause === 'joining muted')
+  if (cause === 'an early mute') await backend.muteAudio()
   const microphones = [new FakeTrack('audio'), new FakeTrack('audio')]
   for (const microphone of microphones) conference().fire('conference.trackAdded', microphone as Track)
   expect(microphones.map(({ muted }) => muted)).toEqual([true, false])
