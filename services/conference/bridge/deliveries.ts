@@ -9,6 +9,8 @@ const sample = { packets: 20, ms: 400 }
 const longestGapMs = 100
 /** The shortest delay is forgotten after one or two such periods: routes change and clocks drift. */
 const baseDelayPeriodMs = 30_000
+/** A receiver drops packets while it negotiates a new stream, which says nothing about its link. */
+const negotiationMs = 2000
 
 const newTally = (startedAt: number) => ({ startedAt, count: 0, lost: 0, bits: 0, busyMs: 0, leastDelay: Infinity })
 
@@ -18,6 +20,7 @@ export class Deliveries {
   #nextNumber = 0
   #tally = newTally(-Infinity)
   #lastArrival = -Infinity
+  #negotiatedAt = -Infinity
   #baseDelay = { former: Infinity, current: Infinity, since: -Infinity }
 
   /** Answers the packet's transport number. */
@@ -28,11 +31,15 @@ export class Deliveries {
     return number
   }
 
+  noteNewStream(now: number): void {
+    this.#negotiatedAt = now + negotiationMs
+  }
+
   /** Answers once enough packets have been reported since the last answer. */
   noteArrivals(arrivals: Arrival[], now: number): Delivery | undefined {
     for (const arrival of arrivals) this.#count(arrival)
     const { startedAt, count, lost, bits, busyMs, leastDelay } = this.#tally
-    if (count < sample.packets || now - startedAt < sample.ms || lost === count) return undefined
+    if (count - lost < sample.packets || now - startedAt < sample.ms) return undefined
     this.#tally = newTally(now)
     return {
       lostShare: lost / count,
@@ -45,6 +52,7 @@ export class Deliveries {
     const sent = this.#sent[number % rememberedPackets]
     if (sent?.number !== number) return
     this.#sent[number % rememberedPackets] = undefined
+    if (at === undefined && sent.at < this.#negotiatedAt) return
     const tally = this.#tally
     tally.count++
     if (at === undefined) {

@@ -67,6 +67,10 @@ export class Downlink {
     this.#flush()
   }
 
+  noteNewStream(): void {
+    this.#deliveries.noteNewStream(performance.now())
+  }
+
   noteArrivals(arrivals: Arrival[]): void {
     const delivery = this.#deliveries.noteArrivals(arrivals, performance.now())
     if (!delivery || !isCongested(delivery)) return

@@ -24,6 +24,7 @@ export class Feed {
     this.#numbersOf = numbersOf
     this.#numbers = numbersOf(stream.ssrc)
     this.#numbers.reset()
+    downlink.noteNewStream()
   }
 
   pass(packet: RtpPacket): void {

@@ -33,12 +33,13 @@ function openBridge() {
   const feeds: Feed[] = []
 
   function addReceiver(bitsPerSecond = Infinity) {
-    const link = { bitsPerSecond, freeAt: 0 }
+    const link = { bitsPerSecond, freeAt: 0, lostShare: 0 }
     const got: (RtpPacket & { waitedMs: number })[] = []
     let arrivals = new Map<number, number>()
     const downlink = new Downlink({
       sendRtp(packet) {
         const now = performance.now()
+        if (packet.number % 10 < 10 * link.lostShare) return
         link.freeAt = Math.max(link.freeAt, now) + (8000 * sizeOf(packet)) / link.bitsPerSecond
         const waitedMs = link.freeAt - now
         setTimeout(() => {
@@ -104,6 +105,16 @@ test('a receiver who cannot follow gets fewer frames that it can decode, and all
   slow.got.length = 0
   play(4)
   expect(framesIn(slow.got)).toHaveLength(100)
+})
+
+test('losses lower the limit, but not while the receiver negotiates a new stream', () => {
+  const { addReceiver, play } = openBridge()
+  const { link, downlink } = addReceiver()
+  link.lostShare = 0.5
+  play(2)
+  expect(downlink.limit).toBe(Infinity)
+  play(1)
+  expect(downlink.limit).toBeLessThan(Infinity)
 })
 
 test('a lost packet is repeated to the asker alone, and the sender is asked once for what the bridge lacks', () => {
