@@ -104,6 +104,9 @@ export const leaveAdaptations: Record<string, Edit[]> = {
       replace: 'logger.info(`No participant ID returned by ${track}`);',
     },
   ],
+  'the local user has no properties after the leave': [
+    { file: conference, find: 'this.room.presMap.nodes.find(', replace: 'this.room?.presMap.nodes.find(' },
+  ],
   'tracks go with their member, though not every engine reports it': [
     {
       file: session,
