@@ -58,10 +58,9 @@ export class FileSender {
       const end = Math.min((chunkIndex + 1) * CHUNK_SIZE, file.size)
       const isLastChunk = chunkIndex === totalChunks - 1
       const metadata = { ...description, chunkIndex, isLastChunk, senderId: currentUser, senderName: currentUser }
-      const relayed = whenConnected(this.#bridge.sendChunk(bytes.slice(chunkIndex * CHUNK_SIZE, end), metadata))
-      // The pause begins when the chunk leaves, so the main process's reply comes within it.
-      await Promise.all([relayed, isLastChunk || delay(CHUNK_INTERVAL_MS)])
+      await whenConnected(this.#bridge.sendChunk(bytes.slice(chunkIndex * CHUNK_SIZE, end), metadata))
       onProgress(Math.round((end / file.size) * 100))
+      if (!isLastChunk) await delay(CHUNK_INTERVAL_MS)
     }
   }
 }
