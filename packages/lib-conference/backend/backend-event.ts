@@ -1,36 +1,20 @@
 import type { AudioLevelEvent } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 
 /** The events that a conference backend emits within its own process. */
-export const BackendEvent = {
-  AUDIO_VOLUME_CHANGED: 'audio-volume-changed',
-  AUDIO_MUTE_CHANGED: 'audio-mute-changed',
-  VIDEO_MUTE_CHANGED: 'video-mute-changed',
-  VIDEO_CODEC_USED: 'video-codec-used',
-  AUDIO_STREAM: 'audio-stream',
-  VIDEO_STREAM: 'video-stream',
-  DEVICE_LIST_CHANGED: 'device-list-changed',
-  SPEAKERS_CHANGED: 'speakers-changed',
-  CAMERA_CHANGED: 'camera-changed',
-  MICROPHONE_CHANGE: 'microphone-changed',
-  DOMINANT_SPEAKER_CHANGED: 'dominant-speaker-changed',
-  CONFERENCE_SETUP_COMPLETE: 'conference-setup-complete',
-  TRANSCRIPTION_STATUS_CHANGED: 'transcription-status-changed',
-} as const
-
 export type BackendEvents = {
-  [BackendEvent.AUDIO_VOLUME_CHANGED]: [level: AudioLevelEvent]
-  [BackendEvent.AUDIO_MUTE_CHANGED]: [change: TrackMuteEvent]
-  [BackendEvent.VIDEO_MUTE_CHANGED]: [change: TrackMuteEvent]
-  [BackendEvent.VIDEO_CODEC_USED]: [use: { avJid: string; codec: string }]
-  [BackendEvent.AUDIO_STREAM]: [stream: MediaStreamEvent]
-  [BackendEvent.VIDEO_STREAM]: [stream: MediaStreamEvent]
-  [BackendEvent.DEVICE_LIST_CHANGED]: [devices: MediaDeviceInfo[]]
-  [BackendEvent.SPEAKERS_CHANGED]: [deviceId: string | undefined]
-  [BackendEvent.CAMERA_CHANGED]: [deviceId: string | undefined]
-  [BackendEvent.MICROPHONE_CHANGE]: [deviceId: string | undefined]
-  [BackendEvent.DOMINANT_SPEAKER_CHANGED]: [endpointId: string]
-  [BackendEvent.CONFERENCE_SETUP_COMPLETE]: []
-  [BackendEvent.TRANSCRIPTION_STATUS_CHANGED]: [isOn: boolean]
+  'audio-volume-changed': [level: AudioLevelEvent]
+  'audio-mute-changed': [change: TrackMuteEvent]
+  'video-mute-changed': [change: TrackMuteEvent]
+  'video-codec-used': [use: { avJid: string; codec: string }]
+  'audio-stream': [stream: MediaStreamEvent]
+  'video-stream': [stream: MediaStreamEvent]
+  'device-list-changed': [devices: MediaDeviceInfo[]]
+  'speakers-changed': [deviceId: string | undefined]
+  'camera-changed': [deviceId: string | undefined]
+  'microphone-changed': [deviceId: string | undefined]
+  'dominant-speaker-changed': [endpointId: string]
+  'conference-setup-complete': []
+  'transcription-status-changed': [isOn: boolean]
 }
 
 export interface MediaStreamEvent {

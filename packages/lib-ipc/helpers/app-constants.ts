@@ -4,8 +4,6 @@ import { ORVELLE_VERSION, RELEASE_CHANNEL, TARGET_ARCH } from './build-environme
 export const VERSION_LABEL = `${ORVELLE_VERSION}-${RELEASE_CHANNEL}-${TARGET_ARCH}`
 
 // Durations in milliseconds
-export const ONE_SECOND = 1000
-export const TWO_SECONDS = 2000
 export const ONE_MINUTE = 60_000
 /** Remote-control paste: the wait after writing the clipboard and after the keystrokes. */
 export const PASTE_CLIPBOARD_DELAY = 100

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { isMacOS13OrLater, isSupportedOS, isWindows10 } from './os-info.ts'
+import { isMacOS13OrLater, isSupportedOS } from './os-info.ts'
 import { readOSInfo } from './read-os-info.ts'
 
 const versionTool = () => 'ProductName:\t\tmacOS\nProductVersion:\t\t13.4.1\nBuildVersion:\t\t22F82\n'
@@ -18,19 +18,17 @@ test('the OS version comes from the release string, and on macOS from sw_vers', 
 })
 
 test.each([
-  ['win32', '10.0.19045', { supported: true, windows10: true, mac13: false }],
-  ['win32', '10.0.22631', { supported: true, windows10: false, mac13: false }],
-  ['win32', '6.1.7601', { supported: false, windows10: false, mac13: false }],
-  ['darwin', '10.14.6', { supported: false, windows10: false, mac13: false }],
-  ['darwin', '10.15', { supported: true, windows10: false, mac13: false }],
-  ['darwin', '13.0', { supported: true, windows10: false, mac13: true }],
-  ['darwin', undefined, { supported: true, windows10: false, mac13: false }],
-  ['linux', '10.0', { supported: false, windows10: false, mac13: false }],
+  ['win32', '10.0.22631', { supported: true, mac13: false }],
+  ['win32', '6.1.7601', { supported: false, mac13: false }],
+  ['darwin', '10.14.6', { supported: false, mac13: false }],
+  ['darwin', '10.15', { supported: true, mac13: false }],
+  ['darwin', '13.0', { supported: true, mac13: true }],
+  ['darwin', undefined, { supported: true, mac13: false }],
+  ['linux', '10.0', { supported: false, mac13: false }],
 ])('%s %s', (system, version, expected) => {
   const info = { name: '', version }
   expect({
     supported: isSupportedOS(info, system),
-    windows10: isWindows10(info, system),
     mac13: isMacOS13OrLater(info, system),
   }).toEqual(expected)
 })

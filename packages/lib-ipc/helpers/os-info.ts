@@ -24,11 +24,6 @@ export function isMacOS13OrLater({ version } = getOSInfo(), system: string = OPE
   return version ? Number.parseInt(version) >= 13 : reportUnknownVersion(system, false)
 }
 
-/** Windows 11 still reports major version 10; its builds start at 10.0.22000. */
-export function isWindows10({ version = '' } = getOSInfo(), system: string = OPERATING_SYSTEM): boolean {
-  return system === 'win32' && version < '10.0.22000'
-}
-
 function reportUnknownVersion(system: string, answer: boolean): boolean {
   reportMessage(`unable to detect OS version of ${system}`)
   return answer

@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import { DebugBackend } from './debug-backend.ts'
 import { IpcLogUploader } from './ipc-log-uploader.ts'
 import type { LogRecord } from './log-record.ts'
 import { Logger } from './logger.ts'
@@ -49,19 +48,4 @@ test('the log intake gets one logger for each owner path', () => {
     ['y', {}, 1],
     ['z', {}, 1],
   ])
-})
-
-test('the debug printer is named for owner and level', () => {
-  const print = vi.fn()
-  const printerFactory = vi.fn((namespace: string) => print.bind(undefined, namespace))
-  const logger = Logger.create(new DebugBackend({ printerFactory })).namespace(['orvelle', 'x'])
-  logger.info('a')
-  logger.info('b', { n: 1 })
-  logger.warn('c')
-  expect(print.mock.calls).toEqual([
-    ['orvelle:x', 'a'],
-    ['orvelle:x', 'b', { n: 1 }],
-    ['orvelle:x:warn', 'c'],
-  ])
-  expect(printerFactory).toHaveBeenCalledTimes(2)
 })

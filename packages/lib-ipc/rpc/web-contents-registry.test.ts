@@ -24,7 +24,7 @@ test('keeps the names of windows for every process', () => {
   expect([registry.get('main'), client.get('main'), client.get('db')]).toEqual([undefined, undefined, 4])
   expect([client.remove('db'), client.remove('db')]).toEqual([true, false])
 
-  for (const operation of ['uninstall', 'constructor', '__proto__', 'nonsense']) {
+  for (const operation of ['install', 'constructor', '__proto__', 'nonsense']) {
     expect(page.sendSync('webcontents-registry', operation)).toBeUndefined()
   }
   expect(client.get('settings')).toBe(6)

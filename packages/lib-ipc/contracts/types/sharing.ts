@@ -1,15 +1,6 @@
 import type { SessionUser } from './session.ts'
 import type { SurfaceType, WindowData } from './surfaces.ts'
 
-export const SharingState = {
-  NotSharing: 0,
-  /** Paused while nobody else is in the session. */
-  Suspended: 1,
-  SharingAll: 2,
-  SharingSelected: 3,
-} as const
-export type SharingState = (typeof SharingState)[keyof typeof SharingState]
-
 /** What to share: a whole display, or windows by their native ids. */
 export type SharingSpec = { shareDisplay: true; displayId: string } | { sharedWindows: number[] }
 

@@ -51,10 +51,6 @@ export class JitsiAVBackend extends JitsiBackendBase implements Hosted<Contract>
     return this.conference?.participants.getMediaStream(participantId, type) ?? none
   }
 
-  getActiveSpeakerDeviceId(): string | undefined {
-    return this.conference?.devices.speakerDeviceId
-  }
-
   getActiveMicrophoneDeviceId(): string | undefined {
     return this.conference?.devices.getActiveMicrophoneDeviceId()
   }
