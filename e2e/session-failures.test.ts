@@ -57,8 +57,12 @@ test('a double click starts one session, and a leave during the join ends it', a
   await ann.leave()
   await expectAllBack()
 
+  // With a teammate in the room, the leave begins before the microphone has opened.
+  await bob.join(team.room)
   await joinUntil(ann, 'START: GET_VIDEO_SERVER_CONFIG')
   await ann.person.do(() => void services.sessionWindow().leave())
+  await expectBackInMainMenu(ann)
+  await bob.leave()
   await expectAllBack()
 }, 300_000)
 
