@@ -10,6 +10,7 @@ import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.
 import { noop } from 'es-toolkit'
 import type { Locator } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
+import { patience } from './fixtures/meeting/expectations.ts'
 import { addressOf, type Desk, openOffice } from './fixtures/office.ts'
 import { expectErrors } from './logged-errors.ts'
 
@@ -55,7 +56,7 @@ function atMenu(desk: Desk) {
       await Promise.all([dialog.waitForEvent('close'), input.click(dialog.getByLabel('Close'))])
     },
     async isInSessionWith(name: string) {
-      await (await application.page('gallery')).locator(`.video-cell[aria-label="${name}"]`).waitFor()
+      await (await application.page('gallery')).locator(`.video-cell[aria-label="${name}"]`).waitFor(patience)
     },
     async isAlone() {
       await (await application.page('gallery')).locator('.video-cell.remote').waitFor({ state: 'detached' })
