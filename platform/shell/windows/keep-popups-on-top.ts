@@ -1,5 +1,10 @@
+import { filterAsync, throttle } from 'es-toolkit'
 import type { XDisplay } from '../x11/x-display.ts'
 import { allWindows } from './all-windows.ts'
+import { windowClass } from './x-window.ts'
+
+/** Another program may insist on the top as well. This keeps such a contest from flooding the X server. */
+const checkIntervalMs = 50
 
 /**
  * The window manager has one always-on-top level, and the application needs two. A window of the higher level is raised
@@ -7,15 +12,23 @@ import { allWindows } from './all-windows.ts'
  */
 export function keepPopupsOnTop(x: XDisplay): void {
   const stacking = x.atom('_NET_CLIENT_LIST_STACKING')
-  x.watch(x.root, x.client.eventMask.PropertyChange!, async ({ name, atom }) => {
-    if (name !== 'PropertyNotify' || atom !== stacking) return
-    const popups = new Map(
-      [...allWindows.values()].filter((each) => each.isPopup()).map((each) => [each.desktopId, each]),
-    )
-    if (popups.size === 0) return
-    const windows = await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')
-    for (const id of coveredPopups(windows, new Set(popups.keys()))) popups.get(id)!.moveTop()
+  const check = throttle(() => void raiseCoveredPopups(x), checkIntervalMs)
+  x.watch(x.root, x.client.eventMask.PropertyChange!, ({ name, atom }) => {
+    if (name === 'PropertyNotify' && atom === stacking) check()
   })
+}
+
+async function raiseCoveredPopups(x: XDisplay): Promise<void> {
+  const own = new Map([...allWindows.values()].map((each) => [each.desktopId, each]))
+  const popups = new Set([...own].filter(([, window]) => window.isPopup()).map(([id]) => id))
+  if (popups.size === 0) return
+  const windows = await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')
+  // Another instance's windows don't count: the two would raise their popups above each other for ever.
+  const counted = await filterAsync(
+    windows,
+    async (id) => own.has(id) || String(await x.property(id, 'WM_CLASS')) !== windowClass,
+  )
+  for (const id of coveredPopups(counted, popups)) own.get(id)!.moveTop()
 }
 
 /** Returns the popups that lie below another kind of window, lowest first, so that raising them keeps their order. */

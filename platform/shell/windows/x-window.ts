@@ -7,6 +7,8 @@ import { windowIcon } from './window-icon.ts'
 import type { WindowSettings } from './window-settings.ts'
 import { WindowShapes } from './window-shapes.ts'
 
+export const windowClass = 'orvelle\0Orvelle\0'
+
 const noDecorations = [2, 0, 0, 0, 0]
 const acceptsInput = 1
 const fromPager = 2
@@ -47,7 +49,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   introduce(settings: WindowSettings): void {
     const x = this.#x
     this.#keep('_NET_WM_PID', { type: 'CARDINAL', value: [process.pid] })
-    this.#keep('WM_CLASS', { type: 'STRING', value: 'orvelle\0Orvelle\0' })
+    this.#keep('WM_CLASS', { type: 'STRING', value: windowClass })
     this.#keep('_NET_WM_ICON', { type: 'CARDINAL', value: windowIcon })
     this.setTitle(settings.title)
     this.setFocusable(settings.isFocusable)
