@@ -128,6 +128,10 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
   }
 
   #onSwitchFailed(error: unknown, deviceId: string | undefined, failureDurationMs: number): void {
+    if (deviceId === undefined && error instanceof Error && error.name === 'NotFoundError') {
+      logger.warn('[OV-AUDIO] This machine has no microphone')
+      return this.#countFailure()
+    }
     if (error instanceof this.#library.errorTypes.JitsiTrackError && error.gum?.error) {
       const { name, message, stack } = error.gum.error
       logger.error("useMicrophone JitsiTrackError's nested error's details", { name, message, stack })

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { logPipeline } from './log-pipeline.ts'
 import { errorTrackingKey, type LogProcessor } from './log-record.ts'
 import { rootLogger } from './logger.ts'
-import { parseEngineLine } from './parse-engine-line.ts'
+import { isAboutMissingService, parseEngineLine } from './parse-engine-line.ts'
 
 const intervalMs = 1000
 const logger = rootLogger.namespace('chromium-logging')
@@ -15,6 +15,7 @@ export class ChromiumLogTail {
   readonly #path: string
   readonly #pipeline: LogProcessor
   readonly #end = new AbortController()
+  readonly #missingServiceMessages = new Set<string>()
 
   constructor(path: string, pipeline: LogProcessor = logPipeline) {
     this.#path = path
@@ -59,7 +60,14 @@ export class ChromiumLogTail {
       if (bytesRead === 0) await changes.next()
       const lines = (unfinished + decoder.decode(buffer.subarray(0, bytesRead), { stream: true })).split(/\r?\n/)
       unfinished = lines.pop()!
-      for (const line of lines) this.#pipeline.processLog(parseEngineLine(line))
+      for (const line of lines) this.#log(line)
     }
+  }
+
+  #log(line: string): void {
+    const record = parseEngineLine(line)
+    if (this.#missingServiceMessages.has(record.message)) return
+    if (isAboutMissingService(record.message)) this.#missingServiceMessages.add(record.message)
+    this.#pipeline.processLog(record)
   }
 }

@@ -10,11 +10,19 @@ const levels = new Map<string, LogLevel>([
   ['FATAL', LogLevel.Error],
 ])
 
+/** Chromium reports it as an error, again and again, when the machine has no D-Bus or no sound card. */
+const missingServicePattern =
+  /^(Failed to connect to the bus|Failed to call method: org\.freedesktop\.DBus\.|PcmOpen: .*No such file)/
+
+/** Whether the message is about a desktop service that Chromium can do without. */
+export const isAboutMissingService = (message: string): boolean => missingServicePattern.test(message)
+
 /** Converts one line of Chromium's log into a record. */
 export function parseEngineLine(line: string): LogRecord {
-  const [, level = '', file = '', message] = enginePattern.exec(line) ?? []
+  const [, levelName = '', file = '', message] = enginePattern.exec(line) ?? []
   if (!message) {
     return { owner: ['chromium'], message: `Failed to parse log line: ${line}`, level: LogLevel.Warn, context: {} }
   }
-  return { owner: ['chromium', file], message, level: levels.get(level) ?? LogLevel.Info, context: {} }
+  const level = isAboutMissingService(message) ? LogLevel.Warn : (levels.get(levelName) ?? LogLevel.Info)
+  return { owner: ['chromium', file], message, level, context: {} }
 }
