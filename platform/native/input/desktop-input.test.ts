@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -135,6 +136,21 @@ test('keys for a screen region reach the focused window only while it lies in th
   const inside = await openWindow(200, 150)
   expect(await type()).toBe(true)
   await vi.waitFor(() => expect(inside.heard).toEqual(['key']), patient)
+})
+
+test("a press waits for the user's click to end, but not for a drag", async () => {
+  const input = await openInput()
+  await openWindow(800, 100)
+  const target = await openWindow(100, 100)
+  user('mousemove', '900', '200', 'mousedown', '1')
+  await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(button1), patient)
+  await input.pressButton('bob', { window: target.id, x: 1, y: 1 }, 1)
+
+  const press = input.pressButton('bob', { window: target.id, x: 2, y: 2 }, 1)
+  await sleep(50)
+  user('mouseup', '1')
+  await press
+  await vi.waitFor(() => expect(target.heard).toEqual(['button 1 at 2,2']), patient)
 })
 
 test('the user takes the pointer and the keyboard back from a member who holds on to them', async () => {

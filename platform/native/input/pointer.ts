@@ -10,7 +10,7 @@ const userMovingMs = 300
 /** The user takes the pointer from a member who holds a button by moving it this far. */
 const takeBackPixels = 30
 const thawWaitMs = 2000
-const thawPollMs = 2
+const buttonPollMs = 2
 const rightButton = 3
 /** A program opens its context menu where the pointer is by the time that it gets to the click. */
 const contextMenuMs = 1500
@@ -60,6 +60,15 @@ export class Pointer {
     if (expected) this.#userMovedAt = performance.now()
     // We may have moved the pointer while the answer was on its way.
     if (this.#expected === expected) this.#expected = this.#userPosition
+  }
+
+  /** Waits until the user holds no button, or until the deadline on the clock of `performance.now`. */
+  async waitForUserRelease(deadline: number): Promise<void> {
+    await this.observe()
+    while (this.#isUserPressing && performance.now() < deadline) {
+      await sleep(buttonPollMs)
+      await this.observe()
+    }
   }
 
   /** While somebody holds a button, all pointer events go to the window of that press. */
@@ -140,7 +149,7 @@ export class Pointer {
     this.#isThawing = true
     try {
       const end = performance.now() + thawWaitMs
-      while ((await this.#query()).isPressed && performance.now() < end) await sleep(thawPollMs)
+      while ((await this.#query()).isPressed && performance.now() < end) await sleep(buttonPollMs)
     } finally {
       this.#isThawing = false
     }
