@@ -8,9 +8,9 @@ const shareBoxTitle = 'Screen region to share'
 /** What the share box draws round the region that it shares; the title bar lies below the upper edge. */
 export const shareBoxFrame = { edge: 4, titleHeight: 26 }
 
-/** Borders, cursors and strokes are for the local user; the viewers draw their own. */
-export function isDecoration({ pid, title }: ListedWindow): boolean {
-  return pid === process.pid && (title === overlayTitle || title === borderTitle)
+/** Borders, cursors and strokes are for the local user; the viewers draw their own. Any instance's count. */
+export function isDecoration({ title }: ListedWindow): boolean {
+  return title === overlayTitle || title === borderTitle
 }
 
 /** The part of the screen that the window stands for, if it is a share box. */

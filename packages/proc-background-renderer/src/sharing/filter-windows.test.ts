@@ -29,7 +29,7 @@ test('windows whose processes are unknown are not taken for one program', () => 
 
 test.for<[string, Partial<WindowData>, [isKept: boolean, isPublished: boolean]]>([
   ['the session window', { orvelle: true, title: 'Orvelle' }, [false, true]],
-  ['an overlay', { orvelle: true, title: 'orvelle-overlay' }, [false, false]],
+  ["an overlay, even another instance's", { title: 'orvelle-overlay' }, [false, false]],
   ['a hidden pair window', { orvelle: true, title: 'Orvelle - Remote Window', visible: false }, [true, false]],
   ['the share box', { orvelle: true, mainShareBox: true }, [true, true]],
   ['the start menu', { title: 'start' }, [false, false]],

@@ -1,10 +1,10 @@
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { PAIR_WINDOW_TITLE, TERMINAL_WINDOW_TITLE } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 
-const overlayTitle = 'orvelle-overlay'
 const keptOwnTitles = ['Orvelle Inspector', 'Orvelle - Tutorial', PAIR_WINDOW_TITLE, TERMINAL_WINDOW_TITLE]
 
 const ignoredTitles = [
+  'orvelle-overlay',
   'Orvelle Border Window',
   'OrvelleBeta',
   'OrvelleVideo',
@@ -34,10 +34,10 @@ export function isKeptWindow(window: WindowData): boolean {
 
 /** Whether the overlays must know of the window, if only because it covers others. */
 export function isPublishedWindow(window: WindowData): boolean {
-  return window.visible !== false && !(window.orvelle && window.title === overlayTitle) && !isIgnored(window)
+  return window.visible !== false && !isIgnored(window)
 }
 
-/** Parts of the system's shell, and the controls of screen recorders. */
+/** The overlays of any instance, parts of the system's shell, and the controls of screen recorders. */
 function isIgnored({ title, owner }: WindowData): boolean {
   return (
     ignoredTitles.includes(title.toLowerCase()) ||
