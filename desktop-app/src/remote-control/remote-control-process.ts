@@ -51,8 +51,9 @@ export class RemoteControlProcess {
       await (readyTimeoutMs ? withTimeout(handle.whenReady(), readyTimeoutMs) : handle.whenReady())
       announce(handle.webContentsId)
       this.#telemetry = remoteControlTelemetryClient()
-      if (this.#isTolvaneLoggingEnabled) await this.#telemetry.enableTolvaneLogging()
+      // Before the next call, which a crash would leave unanswered.
       void this.#restartAfterCrash(handle)
+      if (this.#isTolvaneLoggingEnabled) await this.#telemetry.enableTolvaneLogging()
     } catch (error) {
       if (!isQuitting()) logger.error('Failed to start the remote control process.', { [errorTrackingKey]: error })
       throw error
