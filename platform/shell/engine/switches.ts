@@ -9,6 +9,7 @@ const noBackgroundRequests = [
   '--disable-features=NetworkTimeServiceQuerying,OptimizationHints,AutofillServerCommunication',
   `--component-updater=url-source=http://${nowhere}`,
   `--gaia-url=http://${nowhere}`,
+  `--google-base-url=http://${nowhere}`,
   `--gcm-checkin-url=http://${nowhere}`,
 ]
 
