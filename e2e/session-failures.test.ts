@@ -32,7 +32,12 @@ async function expectAllBack(): Promise<void> {
 }
 
 /** Waits for the box that says that the server can't be reached, and confirms it. */
-const confirmErrorBox = ({ input }: Member) => input.dismiss("We're unable to reach the Orvelle server")
+async function confirmErrorBox({ input }: Member): Promise<void> {
+  const isShown = async () => (await input.shownWindows()).includes("We're unable to reach the Orvelle server")
+  await expect.poll(isShown, patience).toBe(true)
+  await input.press('Return')
+  await expect.poll(isShown, patience).toBe(false)
+}
 
 /** Sends the signal to the server on that port, and to those that wait to take over from it. */
 function signalServer(port: number, signal: NodeJS.Signals): void {

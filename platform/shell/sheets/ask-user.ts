@@ -5,6 +5,10 @@ import type { SheetAnswers, SheetContent } from './sheet-content.ts'
 
 /** A hidden window kept ready for the next menu or box, because opening one takes noticeably long. */
 let spare: Promise<Sheet> | undefined
+let openCount = 0
+
+/** Whether a menu or a box is open. It needs the keyboard focus, but is no `BrowserWindow`. */
+export const isAskingUser = (): boolean => openCount > 0
 
 export function prepareToAsk(): void {
   spare ??= Sheet.open()
@@ -23,7 +27,8 @@ export async function askUser<Content extends SheetContent>(
   const taken = spare ?? Sheet.open()
   spare = undefined
   const sheet = await taken
-  const answer = await sheet.ask(content, parent)
+  openCount++
+  const answer = await sheet.ask(content, parent).finally(() => openCount--)
   if (spare || sheet.isClosed) sheet.close()
   else spare = taken
   return answer as SheetAnswers[Content['kind']] | null

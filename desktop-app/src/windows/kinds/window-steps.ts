@@ -1,4 +1,5 @@
 import { BrowserWindow } from '@orvelle/shell/electron.ts'
+import { isAskingUser } from '@orvelle/shell/sheets/ask-user.ts'
 import type { WindowCreationOptions, ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { CLOSE_REQUESTED } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -39,7 +40,7 @@ export const zoomed: WindowStep = ({ window, options: { zoom } }) => zoom && win
 /** A fade-in leaves the focus where it is, and the shortcuts would wait for a click. An open dialog keeps the focus. */
 export const focusedWhenShown: WindowStep = ({ window }) =>
   window.on('show', () => {
-    if (!BrowserWindow.getAllWindows().some((each) => each.isFocused())) window.focus()
+    if (!isAskingUser() && !BrowserWindow.getAllWindows().some((each) => each.isFocused())) window.focus()
   })
 
 export const aspectRatioHeld: WindowStep = ({ window, options: { aspectRatio, aspectExemptSize } }) =>
