@@ -19,9 +19,13 @@ const keys = Array.from({ length: 10 }, () => ['1', '7', 'Backspace', 'Backspace
 /** The Main Menu of a signed-in user: its start against the bare shell's, and its search against a bare field. */
 export async function benchMenu(): Promise<Figure[]> {
   let startedAt = 0
-  const office = await launchOffice({}, (options) => {
-    startedAt = performance.now()
-    return Application.launch(options)
+  let earlierStarts = 0
+  const office = await launchOffice({}, async (options) => {
+    startedAt = Date.now()
+    const application = await Application.launch(options)
+    // Attaching to a page slows it down, so a measured start is left alone until it has finished.
+    if (earlierStarts++ > 0) await application.logged('[Animation] Setting window height to: 540', earlierStarts)
+    return application
   })
   const shellFolder = await mkdtemp(path.join(tmpdir(), 'bench-menu-'))
   const watch = await PaintWatch.open()
@@ -42,7 +46,7 @@ export async function benchMenu(): Promise<Figure[]> {
       shellTimes.push(await timeShellStart(watch, shellFolder))
       desk = await desk.restart()
       await listHas(desk.mainMenu, 'Recent Orvelles', roomsAtStart)
-      times.push(performance.now() - startedAt)
+      times.push((await desk.mainMenu.evaluate(listPaintedAt)) - startedAt)
     }
     return [medianTime('start until the room list is shown', times, shellTimes), await measureSearch(desk)]
   } finally {
@@ -51,6 +55,15 @@ export async function benchMenu(): Promise<Figure[]> {
     await rm(shellFolder, { recursive: true, force: true, maxRetries: 5 })
   }
 }
+
+/** When the room list was first painted, by the page's own record. */
+const listPaintedAt = () =>
+  new Promise<number>((resolve) => {
+    const observer = new PerformanceObserver((list) =>
+      resolve(performance.timeOrigin + list.getEntries()[0]!.startTime),
+    )
+    observer.observe({ type: 'element', buffered: true })
+  })
 
 const listHas = (page: Page, title: string, length: number) =>
   page.getByLabel(title).locator(`[aria-setsize="${length}"]`).first().waitFor()
