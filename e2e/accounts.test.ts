@@ -164,7 +164,7 @@ test('two people find each other in a room, call each other, and find everything
     },
     { eve: evesProfile, ann: annsProfile, room, callId: id },
   )
-  for (const answer of attempts) expect(answer).toMatch(/not yours|not a member|not met/)
+  for (const answer of attempts) expect(answer).toMatch(/not allowed|not a member|not met/)
   const roomsOfEve = () => eve.do((eve) => services.cloud.fetchOrvellesOfUser(eve), evesProfile)
   await expect.poll(roomsOfEve, patience).toEqual([])
 }, 180_000)

@@ -164,7 +164,7 @@ test('remote values, pictures, API tokens and conference allocations come from t
     await services.cloud.cleanupResourceAllocation(room.id, endpointId)
     return services.cloud.keepAliveResourceAllocation(room.id, endpointId).catch(String)
   }, user)
-  expect(place).toContain('not yours')
+  expect(place).toContain('not allowed')
 })
 
 test('a quit leaves no local service behind', async () => {

@@ -166,7 +166,7 @@ test('each device gets its own colour and place in a conference, and refreshes i
   const refresh = ({ documents }: Person, endpoint: string) =>
     updateDoc(doc(documents, 'session-resources', id), { [`${endpoint}.seen`]: firestore.serverTimestamp() })
   await refresh(people[0], configs[0]!.endpointId)
-  await expect(refresh(people[0], configs[1]!.endpointId)).rejects.toThrow('not yours')
+  await expect(refresh(people[0], configs[1]!.endpointId)).rejects.toThrow('not allowed')
 })
 
 test('a room is deleted when its last member leaves', async () => {

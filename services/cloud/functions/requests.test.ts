@@ -37,7 +37,7 @@ test('an unverified account gets no room, invite or conference token, and its pr
     expect(await answer.json(), name).toEqual({ error: 'Verify your address first' })
   }
   const profile = firestore.doc(eve.documents, 'users', eve.uid)
-  await expect(firestore.updateDoc(profile, { emailVerified: true })).rejects.toThrow('not yours')
+  await expect(firestore.updateDoc(profile, { emailVerified: true })).rejects.toThrow('not allowed')
 })
 
 test('a user invited by mail gets a friend request after verifying the address', async () => {

@@ -38,7 +38,7 @@ test('an invitation goes out with a link of our own making, and one that is refu
     firestore.addDoc(firestore.collection(ann.documents, 'mail'), { to, template, inviteID: invite })
   await send('bob@example.com')
   await send('nobody@example.com')
-  await expect(send('bob@example.com, carl@example.com')).rejects.toThrow('not yours')
+  await expect(send('bob@example.com, carl@example.com')).rejects.toThrow('not allowed')
 
   await expect.poll(() => cloud.outbox.list().map(({ mail }) => mail.delivery?.state)).toEqual(['ERROR', 'SUCCESS'])
   expect(lines).toContain('RCPT TO:<bob@example.com>')
