@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer, request, type OutgoingHttpHeaders } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { runtime } from '@orvelle/shell/engine/runtime.ts'
 import { expect, test, vi } from 'vitest'
@@ -45,6 +45,14 @@ test.each([
   ],
 ])('a local program that asks for %s is refused', async (_, path, headers) => {
   expect(await statusOf(path, headers)).toBe(403)
+})
+
+test('a local program that resets a refused upgrade does no harm', async () => {
+  const socket = connect({ port, host: '127.0.0.1', allowHalfOpen: true })
+  socket.write('GET / HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n')
+  await once(socket, 'data')
+  socket.resetAndDestroy()
+  expect(await statusOf('/plain.html', ownPage)).toBe(200)
 })
 
 test.each(['/%E0%A4%A', '/%00', '//', '/../start-shell.ts', '/..%2fstart-shell.ts'])(

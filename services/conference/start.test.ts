@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -43,6 +44,17 @@ test('instances share one server, which outlives its starter, is replaced when k
   second.process.stdin!.end()
   bob.socket.close()
   expect(await once(second.process, 'exit')).toEqual([0, null])
+}, 30_000)
+
+test('a client that resets a refused upgrade does not end the server', async () => {
+  const port = await findFreePort()
+  await start(port, 'key')
+  const socket = connect({ port, host: '127.0.0.1', allowHalfOpen: true })
+  socket.write('GET /nowhere HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n')
+  await once(socket, 'data')
+  socket.resetAndDestroy()
+  const ann = await TestMember.join(placesAt(`127.0.0.1:${port}`, 'key')('kitchen', 'Ann'), 'kitchen')
+  ann.socket.close()
 }, 30_000)
 
 test('a server with another key is refused', async () => {

@@ -66,6 +66,7 @@ async function serve(key: string, announce: () => void, released: Promise<unknow
   server.on('connection', (socket) => {
     connections.add(socket)
     socket.on('close', () => connections.delete(socket))
+    socket.on('error', () => socket.destroy()) // The HTTP server leaves the errors of an upgrade's socket to us.
   })
   server.listen(port, host)
   await once(server, 'listening')

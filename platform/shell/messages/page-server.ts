@@ -67,9 +67,12 @@ export class PageServer {
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     const [, secret, documentId = ''] = request.headers['sec-websocket-protocol']?.split(', ') ?? []
     const connection = request.headers.host === host && this.#connectionOf(request, secret)
-    if (connection)
-      this.#sockets.handleUpgrade(request, socket, head, (opened) => connection.connected(opened, documentId))
-    else socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+    if (!connection) {
+      // The HTTP server no longer handles this socket's errors, so a reset would be an uncaught exception.
+      socket.on('error', () => socket.destroy()).end('HTTP/1.1 403 Forbidden\r\n\r\n')
+      return
+    }
+    this.#sockets.handleUpgrade(request, socket, head, (opened) => connection.connected(opened, documentId))
   }
 
   #connectionOf({ headers }: IncomingMessage, secret: string | undefined): PageConnection | undefined {
