@@ -179,7 +179,7 @@ export class Application {
 
   /** Saves the logs and a screenshot in `results`. */
   async keepEvidence(test: string): Promise<void> {
-    const folder = path.join(results, test.replace(/[^\w-]+/g, '-'))
+    const folder = path.join(results, test.replace(/[^\w-]+/g, '-'), path.basename(this.folder))
     await mkdir(folder, { recursive: true })
     const env = { ...process.env, DISPLAY: this.display }
     const picture = path.join(folder, 'screen.png')

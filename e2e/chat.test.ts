@@ -11,7 +11,7 @@ const { office, members, room, makeRoom } = await launchTeam(['Ann', 'Bob', 'Cid
 afterAll(office.close)
 afterEach(async ({ task }) => {
   if (task.result?.state !== 'fail') return
-  for (const { application, name } of members) await application.keepEvidence(`${task.name} ${name}`)
+  for (const { application } of members) await application.keepEvidence(task.name)
 })
 await Promise.all(members.map((member) => member.join(room)))
 await Promise.all(members.map((member) => member.meets(...members.filter((other) => other !== member))))

@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { windowsTitled } from './fixtures/meeting/desktop.ts'
 import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
+import { steadyVoice } from './fixtures/meeting/steady-voice.ts'
 import { gatherTeam, openMeeting } from './fixtures/meeting/team.ts'
 import { openOffice } from './fixtures/office.ts'
 
@@ -29,7 +30,10 @@ function obstructedControls(window: Page): Promise<(string | null)[]> {
 }
 
 test('two members talk through their session windows, and leave by the button and by closing the window', async () => {
-  const team = await openMeeting(['Ann', 'Bob'])
+  // A tile samples the volume at intervals, and can miss every one of the default microphone's short beeps.
+  const voice = await steadyVoice()
+  onTestFinished(voice.remove)
+  const team = await openMeeting(['Ann', 'Bob'], { args: voice.args })
   const [ann, bob] = team.members
   const [window, bobsWindow] = await Promise.all([ann.sessionWindow(), bob.sessionWindow()])
   const { input } = ann

@@ -59,7 +59,7 @@ const expectShape = (pair: PairWindow, { width, height }: { width: number; heigh
 const expectPairWindows = (member: Member, count: number) =>
   expect.poll(() => windowsTitled(member, 'Orvelle - Remote Window'), patience).toHaveLength(count)
 
-/** A capture sends even a still picture five times a second, so its thread sleeps only when there is none. */
+/** A capture sends even a still picture once a second, so its thread sleeps only when there is none. */
 async function isCapturing({ application }: Member): Promise<boolean> {
   const folder = `/proc/${application.pid}/task`
   const wakings = () =>
@@ -69,7 +69,7 @@ async function isCapturing({ application }: Member): Promise<boolean> {
       .map((status) => /^voluntary_ctxt_switches.*/m.exec(status)![0])
       .join()
   const before = wakings()
-  await sleep(1000)
+  await sleep(1500)
   return wakings() !== before
 }
 

@@ -42,7 +42,7 @@ test('a host and two guests work in one shell, which ends with its window', { ti
   })
   onTestFinished(async ({ task }) => {
     if (task.result?.state === 'fail') {
-      for (const { application, name } of members) await application.keepEvidence(`${task.name} ${name}`)
+      for (const { application } of members) await application.keepEvidence(task.name)
     }
     await office.close()
     await rm(home, { recursive: true })
