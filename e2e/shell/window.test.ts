@@ -167,6 +167,19 @@ test('a window is raised or lowered to directly above another', async () => {
   for (const window of [a, b, c]) window.destroy()
 })
 
+test('a new window leaves the focused one below those that cover it', async () => {
+  const [focused, covering] = [await open(), await open({ show: false })]
+  await expect.poll(() => focused.isFocused()).toBe(true)
+  const stack = () => x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')
+  covering.showInactive()
+  const raised = () => (covering.moveTop(), stack())
+  await expect.poll(raised).toEqual([focused, covering].map(desktopId))
+  // The second has to wait for Chromium to create a window.
+  const hidden = [await open({ show: false }), await open({ show: false })]
+  await expect.poll(stack).toEqual([focused, covering].map(desktopId))
+  for (const window of [focused, covering, ...hidden]) window.destroy()
+})
+
 test('the place of the pointer is known also when it was set rather than moved', async () => {
   x.client.WarpPointer(0, x.root, 0, 0, 0, 0, 123, 45)
   await ask((answer) => x.client.GetInputFocus(answer))

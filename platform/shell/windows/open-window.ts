@@ -2,7 +2,9 @@ import { once } from 'node:events'
 import type { PageTarget } from '../engine/engine.ts'
 import { withinTimeLimit } from '../engine/engine-error.ts'
 import { runtime } from '../engine/runtime.ts'
+import { focusedWindow } from './focus.ts'
 import { nextWindow } from './next-window.ts'
+import { keepCovered } from './stacking.ts'
 import { XWindow } from './x-window.ts'
 
 /** A window with an empty page that has not been shown yet. */
@@ -45,7 +47,13 @@ async function openOutOfSight(isTransparent: boolean, signal: AbortSignal): Prom
     await Promise.all([once(window, 'appeared'), window.bypassWindowManager()])
     return window
   })
-  const target = await engine.openWindow(isTransparent)
+  const opening = engine.openWindow(isTransparent)
+  if (!isTransparent) {
+    // After it has created an opaque window, Chromium activates the focused one again, which raises that.
+    const created = opening.then(({ tab }) => tab)
+    void keepCovered(x, () => focusedWindow()?.desktopId, created)
+  }
+  const target = await opening
   const window = await appeared
   window.withdraw()
   return { window, target }

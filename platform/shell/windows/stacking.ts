@@ -29,6 +29,31 @@ export function stackAbove(x: XDisplay, window: number, sibling: number): Promis
   return lastMove
 }
 
+/** If the focused window rises before `until` settles, raises the windows that covered it over it again. */
+export async function keepCovered(
+  x: XDisplay,
+  focusedId: () => number | undefined,
+  until: Promise<unknown>,
+): Promise<void> {
+  const covering = new Set<number>()
+  let window: number | undefined
+  async function check(): Promise<void> {
+    const bottomToTop = await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')
+    if (window !== focusedId()) covering.clear()
+    window = focusedId()
+    const index = bottomToTop.indexOf(window ?? 0)
+    if (index < 0) return
+    for (const other of bottomToTop.slice(0, index)) if (covering.has(other)) raise(x, other)
+    for (const other of bottomToTop.slice(index + 1)) covering.add(other)
+  }
+  const endWatch = x.watch(x.root, x.client.eventMask.PropertyChange!, ({ atom }) => {
+    if (atom === x.atom('_NET_CLIENT_LIST_STACKING')) void check()
+  })
+  await Promise.allSettled([check(), until])
+  await windowManagerCaughtUp(x)
+  endWatch()
+}
+
 /** Resolves when the window manager has handled all earlier requests: it is asked to resize a hidden window after them. */
 async function windowManagerCaughtUp(x: XDisplay): Promise<void> {
   const { client, root } = x
