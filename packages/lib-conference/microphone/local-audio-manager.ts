@@ -27,6 +27,7 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
   /** Owns the listeners of the current microphone. */
   #following = new Scope()
   #current: Microphone | undefined
+  #wasMutedAtRemoval = false
   #isReleased = false
 
   constructor(library: ConferenceLibrary, conference: LibraryConference) {
@@ -46,12 +47,14 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
     return deviceId === undefined ? undefined : { deviceId, label: this.#current!.source.label }
   }
 
-  /** A later switch opens a microphone again. */
+  /** A later switch opens a microphone again, muted if this one was. */
   async removeMicrophone(): Promise<void> {
     const former = this.#current
+    if (!former) return
+    this.#wasMutedAtRemoval = former.track.isMuted()
     this.#current = undefined
     this.#following.end()
-    if (former) await this.#dispose(former)
+    await this.#dispose(former)
   }
 
   /** Permanent: a microphone that is still opening is closed, too. */
@@ -64,7 +67,7 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
     if (this.#isReleased) return
     const start = performance.now()
     const former = this.#current
-    const wasMuted = former?.track.isMuted()
+    const wasMuted = former ? former.track.isMuted() : this.#wasMutedAtRemoval
     const log = (step: string, details: Record<string, unknown> = {}) =>
       logger.info(`[OV-AUDIO] ${step}`, { deviceId, elapsedMs: performance.now() - start, ...details })
     log('Use microphone - START', { current: describe(former) })
@@ -87,7 +90,7 @@ export class LocalAudioManager extends DelegatingEventEmitter<{ 'track-error': [
       if (!this.#isReleased) this.#onSwitchFailed(error, deviceId, performance.now() - start)
       return
     }
-    const muteStateChangedDuringSwitch = former?.track.isMuted() !== wasMuted
+    const muteStateChangedDuringSwitch = former !== undefined && former.track.isMuted() !== wasMuted
     this.#follow(next)
     this.micDeviceId = deviceId
     if (former) await this.#dispose(former)
