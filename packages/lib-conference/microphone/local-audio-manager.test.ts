@@ -37,13 +37,16 @@ test.each([
   expect(library.tracks[1]!.muted).toBe(true)
 })
 
-test.each([true, false])('a microphone that returns after the only one was unplugged keeps muted = %s', async (isMuted) => {
-  await manager.useMicrophoneQueued('a')
-  if (isMuted) await library.tracks[0]!.mute()
-  await manager.removeMicrophone()
-  await manager.useMicrophoneQueued('a')
-  expect(library.tracks[1]!.muted).toBe(isMuted)
-})
+test.each([true, false])(
+  'a microphone that returns after the only one was unplugged keeps muted = %s',
+  async (isMuted) => {
+    await manager.useMicrophoneQueued('a')
+    if (isMuted) await library.tracks[0]!.mute()
+    await manager.removeMicrophone()
+    await manager.useMicrophoneQueued('a')
+    expect(library.tracks[1]!.muted).toBe(isMuted)
+  },
+)
 
 test('an unusable microphone is closed again, and the previous one stays', async () => {
   await manager.useMicrophoneQueued('a')
