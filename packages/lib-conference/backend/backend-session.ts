@@ -122,6 +122,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     this.ensureAll()
     await this.connection.connect(roomName, params)
     stay.throwIfAborted()
+    this.#reportJoinStep()
     this.connection.once('disconnect', (reason) => void this.#onServerLost(reason))
 
     const setupSpan = span.startSpan(`${this.role} ${TraceStep.JITSI_CONFERENCE_SETUP}`)
@@ -148,6 +149,7 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     this.#listen(jitsiConference, params)
     await this.conference.join()
     stay.throwIfAborted()
+    this.#reportJoinStep()
     setupSpan.finishSpan()
     this.emit('conference-setup-complete')
     span.finishSpan()
@@ -213,6 +215,10 @@ export abstract class BackendSession extends DelegatingEventEmitter<BackendEvent
     listen(scope, this.#host.library.mediaDevices, 'mediaDevices.devicechange', (devices) => {
       this.emit('device-list-changed', devices)
     })
+  }
+
+  #reportJoinStep(): void {
+    this.logger.warnIfFails('Failed to report a step of the join', () => this.sessionAPI!.onJoinStep())
   }
 
   /** The backend never reconnects: the session ends, and with it both conferences. */

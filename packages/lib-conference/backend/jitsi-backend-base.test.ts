@@ -24,7 +24,11 @@ const connect = {
 let library: FakeLibrary
 let backend: Backend
 let script: Promise<unknown>
-const session = { backendDisconnect: vi.fn(async () => {}), sendRtcMetrics: vi.fn(async () => {}) }
+const session = {
+  backendDisconnect: vi.fn(async () => {}),
+  sendRtcMetrics: vi.fn(async () => {}),
+  onJoinStep: vi.fn(async () => {}),
+}
 
 class Backend extends JitsiBackendBase {
   p2pAnswer: Promise<unknown> = Promise.resolve()

@@ -240,4 +240,4 @@ export const gallery = defineService<Gallery>('gallery', {
   usersWhoRecentlyShared: 'value',
 })
 
-export const galleryClient = windowHosted(gallery, 'gallery', { timeoutMs: 30_000 })
+export const galleryClient = windowHosted(gallery, 'gallery', { timeoutMs: 30_000, unlimited: ['connectToOrvelle'] })

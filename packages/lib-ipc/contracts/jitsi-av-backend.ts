@@ -46,4 +46,4 @@ export const jitsiAVBackend = defineService<JitsiAVBackend>('jitsiAVBackend', {
   isTranscriptionEnabled: 'function',
 })
 
-export const jitsiAVBackendClient = windowHosted(jitsiAVBackend, 'gallery', { timeoutMs: 30_000 })
+export const jitsiAVBackendClient = windowHosted(jitsiAVBackend, 'gallery', { timeoutMs: 30_000, unlimited: ['open'] })

@@ -94,4 +94,5 @@ export const jitsiBackend = defineService<JitsiBackend>('jitsiBackend', {
   sendFileTransferComplete: 'function',
 })
 
-export const jitsiBackendClient = (): Client<JitsiBackend> => createProxy(jitsiBackend, { timeoutMs: 30_000 })
+export const jitsiBackendClient = (): Client<JitsiBackend> =>
+  createProxy(jitsiBackend, { timeoutMs: 30_000, unlimited: ['open'] })

@@ -40,6 +40,8 @@ export interface SessionApi extends Emits<SessionEvents> {
   createPairshell(): Promise<void>
   /** Each of the two conferences reports the local user's endpoint id. */
   setJitsiId(id: string, isCapturer: boolean): Promise<void>
+  /** Each of the two conferences reports that it has connected to its server, and then that it has joined its room. */
+  onJoinStep(): Promise<void>
   leaveSession(errorTeardown?: boolean): Promise<void>
   /** Returns whether the message was sent. */
   sendChatMessage(message: ChatMessage): Promise<boolean>
@@ -108,6 +110,7 @@ export const sessionApi = defineService<SessionApi>('session-api', {
   switchSession: 'function',
   createPairshell: 'function',
   setJitsiId: 'function',
+  onJoinStep: 'function',
   leaveSession: 'function',
   sendChatMessage: 'function',
   backendDisconnect: 'function',
@@ -160,4 +163,7 @@ export const sessionApi = defineService<SessionApi>('session-api', {
   isTranscriptionAvailable: 'function',
 })
 
-export const sessionApiClient = windowHosted(sessionApi, 'main', { timeoutMs: 30_000 })
+export const sessionApiClient = windowHosted(sessionApi, 'main', {
+  timeoutMs: 30_000,
+  unlimited: ['startNewSession', 'switchSession'],
+})

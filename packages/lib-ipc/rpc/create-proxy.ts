@@ -33,16 +33,21 @@ export type Client<Service> = { readonly [Name in MemberName<Service>]: Remote<S
   EventsOf<Service>
 >
 
-export interface ProxyOptions {
+export interface TimeLimits<Service = unknown> {
   /** How long a call waits for its reply. By default there is no limit. */
   timeoutMs?: number
+  /** The functions that wait for their reply without a limit, because their host limits its own steps. */
+  unlimited?: readonly MemberName<Service>[]
+}
+
+export interface ProxyOptions<Service = unknown> extends TimeLimits<Service> {
   transport?: Transport
 }
 
 /** Creates a client for a service in another process. Values are read once and then cached. */
 export function createProxy<Service>(
   descriptor: ServiceDescriptor<Service>,
-  { timeoutMs, transport = ownTransport() }: ProxyOptions = {},
+  { timeoutMs, unlimited = [], transport = ownTransport() }: ProxyOptions<Service> = {},
 ): Client<Service> {
   transport.checkHost(descriptor.targetWebContentsId)
   const events = new RemoteEvents(descriptor, transport)
@@ -54,7 +59,8 @@ export function createProxy<Service>(
   }
 
   const makeMember = (propKey: string, kind: ProxyPropertyType): unknown => {
-    const send = (request: RpcRequest) => sendProxyRequest(request, descriptor, transport, timeoutMs)
+    const limitMs = (unlimited as readonly string[]).includes(propKey) ? undefined : timeoutMs
+    const send = (request: RpcRequest) => sendProxyRequest(request, descriptor, transport, limitMs)
     if (kind === ProxyPropertyType.Value) return send({ type: 'get', propKey })
     if (kind === ProxyPropertyType.Function) return (...args: unknown[]) => send({ type: 'apply', propKey, args })
     throw new IpcProxyError(`Unrecognised ProxyPropertyType [${String(kind)}]`)

@@ -195,6 +195,15 @@ test('leaves no listener behind after calls, time-outs and subscriptions', async
   unregister()
 })
 
+test('waits as long as it takes for a function without a limit', async () => {
+  const unregister = registerProxy(lamp, new LampHost(), main)
+  const { transport } = shell.openWindow()
+  const remote = createProxy(lamp, { transport, timeoutMs: 5, unlimited: ['never'] })
+  const waited = new Promise((resolve) => setTimeout(resolve, 50, 'still waiting'))
+  expect(await Promise.race([remote.never(), waited])).toBe('still waiting')
+  unregister()
+})
+
 test('drops requests that name another window as their sender', async () => {
   const warnings = vi.spyOn(console, 'warn').mockReturnValue()
   const service = new LampHost()

@@ -106,10 +106,14 @@ test.each([
   expect([app.sessions.state, app.conferences.open.mock.calls]).toEqual(['CONNECTING', []])
 })
 
-test('conferences that take too long are left at once', async () => {
+test('conferences may take long, but are left once they stand still', async () => {
   app.conferences.open.mockReturnValue(after(60_000))
   const started = app.start().catch((reason: unknown) => reason)
-  await vi.advanceTimersByTimeAsync(20_000)
+  await vi.advanceTimersByTimeAsync(19_000)
+  await app.starter.onJoinStep()
+  await vi.advanceTimersByTimeAsync(19_000)
+  expect(app.conferences.leave).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1000)
   expect(await started).toBe('Timeout connecting to Orvelle')
   expect(app.conferences.leave).toHaveBeenCalledOnce()
 })

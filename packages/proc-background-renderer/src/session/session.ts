@@ -36,6 +36,8 @@ export class Session implements SessionInProgress {
   hasJoined = false
   /** A conference has lost its server. */
   isInterrupted = false
+  /** Starts the time limit of the join anew. Set while the conferences are opening. */
+  onJoinStep?: () => void
   #window?: ReturnType<typeof galleryClient>
 
   constructor(profile: UserProfile, orvelle: OrvelleRecord, deviceId: string) {
