@@ -1,3 +1,4 @@
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import {
   ADD_COLLABORATORS_EMAIL_INPUT_ID,
   CREATE_SHEET_NAME_INPUT_ID,
@@ -5,7 +6,6 @@ import {
   JOIN_SHEET_INPUT_ID,
   LEAVE_ID,
 } from '@orvelle/lib-components/element-ids.ts'
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import { noop } from 'es-toolkit'
 import type { Locator } from 'playwright-core'

@@ -1,4 +1,4 @@
-import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
+import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { numericColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
 import { expect, test } from 'vitest'
 import { colourAt } from './fixtures/capture/coloured-window.ts'

@@ -12,6 +12,7 @@ const eslint = new ESLint({
 test.each([
   ['refuses', 'packages/lib-new', `import '@orvelle/shell/electron.ts'`],
   ['refuses', 'packages/lib-new', `export * from '@orvelle/proc-gallery/src/main.ts'`],
+  ['refuses', 'packages/lib-base', `import { delay } from 'es-toolkit'`],
   ['refuses', 'packages/lib-ipc', `import type { A } from '@orvelle/lib-design/a.ts'`],
   ['refuses', 'packages/proc-new', `import '../lib-ipc/rpc/combine.ts'`],
   ['refuses', 'packages/proc-new', `await import('@orvelle/proc-gallery/src/main.ts')`],
@@ -24,6 +25,7 @@ test.each([
   ['refuses', 'desktop-app', `import '@lydell/node-pty'`],
   ['refuses', 'desktop-app', `import { app } from 'electron'`],
   ['allows', 'desktop-app', `import '@orvelle/native/native-desktop.ts'`],
+  ['allows', 'platform/shell', `import '@orvelle/lib-base/scope.ts'`],
   ['allows', 'packages/proc-new', `import '@orvelle/lib-ipc/rpc/combine.ts'; import './own.ts'`],
   ['allows', 'packages/proc-new', `import type { Point } from 'electron'`],
 ])('the linter %s in %s: %s', async (verdict, workspace, code) => {

@@ -5,12 +5,16 @@ import type { Rule } from 'eslint'
 
 const root = path.resolve(import.meta.dirname, '..')
 
+/** Every workspace may import it, as it needs nothing but the platform. */
+const base = 'packages/lib-base'
+
 /**
- * The workspaces that each workspace may import; ARCHITECTURE.md shows the same as a table. The first matching pattern
- * counts, and a workspace without one may import nothing of ours.
+ * The other workspaces that each workspace may import; ARCHITECTURE.md shows the same as a table. The first matching
+ * pattern counts, and a workspace without one may import nothing of ours.
  */
 const allowedImports: Record<string, string[]> = {
   'desktop-app': ['packages/lib-*', 'platform/*'],
+  [base]: [],
   'packages/lib-ipc': [],
   'packages/*': ['packages/lib-*'],
   'platform/shell': [],
@@ -42,9 +46,10 @@ function objection(file: string, source: string, isTypeOnly: boolean): string | 
   if (source.startsWith('@orvelle/')) {
     const target = workspaceByName.get(source.split('/', 2).join('/')) ?? source
     const [, allowed = []] = Object.entries(allowedImports).find(([each]) => path.matchesGlob(workspace, each)) ?? []
-    const isAllowed = [workspace, ...allowed].some((pattern) => path.matchesGlob(target, pattern))
+    const isAllowed = [workspace, base, ...allowed].some((pattern) => path.matchesGlob(target, pattern))
     return isAllowed ? undefined : `${workspace} may not import ${target} (see ARCHITECTURE.md).`
   }
+  if (workspace === base && source !== 'vitest') return 'lib-base needs nothing but the platform.'
   if (nativeModules.test(source) && !workspace.startsWith('platform/')) {
     return 'Only platform/ touches the engine, the display or native modules.'
   }

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
+import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { colourAt } from '../fixtures/capture/coloured-window.ts'
 import { boundsOf, shareWindows, startProgram, xdotool } from '../fixtures/meeting/desktop.ts'

@@ -1,5 +1,5 @@
+import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
-import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
 import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import type { Page } from 'playwright-core'
 import { colourAt } from '../fixtures/capture/coloured-window.ts'

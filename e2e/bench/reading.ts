@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
-import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { LumaProbe, psnr } from '../fixtures/capture/luma-probe.ts'

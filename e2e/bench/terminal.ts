@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
+import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
 import { TerminalWindow } from '../fixtures/meeting/terminal-window.ts'

@@ -1,4 +1,4 @@
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { onScopeDispose } from 'vue'
 
 /** A scope that ends with the calling component. */

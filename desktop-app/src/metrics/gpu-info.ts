@@ -1,4 +1,4 @@
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { app } from '@orvelle/shell/electron.ts'
 
 const answerTimeMs = 1000

@@ -1,4 +1,4 @@
-import { escapeHtml } from '@orvelle/lib-ipc/helpers/escape-html.ts'
+import { escapeHtml } from '@orvelle/lib-base/text.ts'
 import type { ProcessMetric } from 'electron'
 import type { OpenPage } from './open-pages.ts'
 

@@ -1,5 +1,5 @@
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { remoteControlTelemetryClient } from '@orvelle/lib-ipc/contracts/remote-control-telemetry.ts'
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { DesktopInput } from '@orvelle/native/input/desktop-input.ts'

@@ -1,7 +1,6 @@
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { PowermonitorService as Contract } from '@orvelle/lib-ipc/contracts/powermonitor-service.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
-import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import { powerMonitor } from '@orvelle/shell/electron.ts'
 
 const events = ['resume', 'suspend', 'lock-screen', 'unlock-screen'] as const

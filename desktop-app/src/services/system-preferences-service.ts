@@ -1,8 +1,7 @@
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { SystemPreferencesService as Contract } from '@orvelle/lib-ipc/contracts/system-preferences-service.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
-import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import { systemPreferences } from '@orvelle/shell/electron.ts'
 
 type AccessStatus = ReturnType<typeof systemPreferences.getMediaAccessStatus>

@@ -1,5 +1,5 @@
+import { parseJson } from '@orvelle/lib-base/text.ts'
 import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
-import { parseJson } from '@orvelle/lib-ipc/helpers/parse-json.ts'
 import { parseChatMessage } from './chat-wire-message.ts'
 
 interface GroupMessage {

@@ -1,4 +1,4 @@
-import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'

@@ -1,4 +1,4 @@
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { parsePeerEnvelope } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { routeChatMessage } from '../chat/route-chat-message.ts'

@@ -1,5 +1,5 @@
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { listen } from '../library/listen.ts'
 import type { Conference } from './conference.ts'

@@ -1,8 +1,8 @@
-import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import type { ConferenceLibrary, LibraryConference, LocalTrack } from '../library/conference-library.ts'
 import { listen } from '../library/listen.ts'
 

@@ -1,6 +1,6 @@
+import { Scope } from '@orvelle/lib-base/scope.ts'
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { OrvellePresence } from '@orvelle/lib-ipc/contracts/types/conference.ts'
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { LibraryConference, Participant } from '../library/conference-library.ts'
 import { listen } from '../library/listen.ts'

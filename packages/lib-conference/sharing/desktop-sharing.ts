@@ -1,6 +1,6 @@
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { WindowShareRequest } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
-import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { numericColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
 import type { Conference } from '../conference/conference.ts'

@@ -1,4 +1,5 @@
-import { defineService, type Emits } from '../rpc/service-descriptor.ts'
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import type { Bounds, Point, Size } from './types/geometry.ts'
 import type { WindowSizeConstraints, ZoomTrackingOptions } from './types/windows.ts'
 

@@ -1,5 +1,6 @@
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { ProcessMetric } from 'electron'
-import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import { defineService, eventFunctions } from '../rpc/service-descriptor.ts'
 import type { ChromiumLoggingConfig } from './types/machine.ts'
 
 export interface DesktopAppService extends Emits<{ 'app-browser-window-focus': []; 'before-quit': [] }> {

@@ -1,4 +1,5 @@
-import { defineService, type Emits } from '../rpc/service-descriptor.ts'
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
+import { defineService } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 import type { LoginMethod, UserManagementRequest, UserProfile } from './types/accounts.ts'
 

@@ -1,4 +1,5 @@
-import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
+import { defineService, eventFunctions } from '../rpc/service-descriptor.ts'
 
 export interface SystemPreferencesService extends Emits<{ 'active-space-changed': [] }> {
   getMediaAccessStatus(

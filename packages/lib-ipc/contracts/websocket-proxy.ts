@@ -1,5 +1,6 @@
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { Client } from '../rpc/create-proxy.ts'
-import { defineService, type Emits, eventFunctions, type ServiceDescriptor } from '../rpc/service-descriptor.ts'
+import { defineService, eventFunctions, type ServiceDescriptor } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 type SocketEvents = {

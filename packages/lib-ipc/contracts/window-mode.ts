@@ -1,4 +1,5 @@
-import { defineService, type Emits, eventFunctions } from '../rpc/service-descriptor.ts'
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
+import { defineService, eventFunctions } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 import type { WindowMode } from './types/surfaces.ts'
 

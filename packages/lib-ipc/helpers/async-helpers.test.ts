@@ -1,53 +1,14 @@
+import { after, outcome } from '@orvelle/lib-base/test-outcome.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Logger } from '../logging/logger.ts'
 import { isRetryableHttpStatus } from './is-retryable-http-status.ts'
-import { pollUntil } from './poll-until.ts'
 import { backoffDelay, retryUntil, retryWithBackoff } from './retry.ts'
-import { SerialTaskQueue } from './serial-task-queue.ts'
 import { withNetwork } from './with-network.ts'
-import { withTimeout } from './with-timeout.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
-})
-
-const after = <Value>(delayMs: number, value: Value) =>
-  new Promise<Value>((resolve) => setTimeout(resolve, delayMs, value))
-
-/** Returns the promise's value or rejection reason, and the elapsed milliseconds. */
-async function outcome(promise: Promise<unknown>): Promise<[unknown, number]> {
-  const start = Date.now()
-  const settled = promise.then(
-    (value): [unknown, number] => [value, Date.now() - start],
-    (error): [unknown, number] => [error, Date.now() - start],
-  )
-  await vi.advanceTimersByTimeAsync(100_000)
-  return settled
-}
-
-test('withTimeout settles with the promise or the timeout, whichever comes first', async () => {
-  expect(await outcome(withTimeout(after(999, 'value')))).toEqual(['value', 999])
-  expect(await outcome(withTimeout(after(1001, 'value')))).toEqual(['timeout', 1000])
-  expect(await outcome(withTimeout(after(9, 'value'), 5, 'too late'))).toEqual(['too late', 5])
-})
-
-test('polling ends with the first truthy value, a failing check or the time limit', async () => {
-  const answers: (unknown | Promise<unknown>)[] = [0, Promise.resolve(false), Promise.resolve('yes')]
-  expect(await outcome(pollUntil(() => answers.shift()))).toEqual(['yes', 100])
-
-  const failure = new Error('on a later tick')
-  const check = vi.fn(() => false).mockReturnValueOnce(false)
-  check.mockReturnValueOnce(false).mockImplementationOnce(() => {
-    throw failure
-  })
-  expect(await outcome(pollUntil(check, 1000, 10))).toEqual([failure, 20])
-
-  const hopeless = vi.fn(() => false)
-  expect(await outcome(pollUntil(hopeless, 120))).toEqual(['timeout', 120])
-  expect(hopeless).toHaveBeenCalledTimes(3)
-  expect(await outcome(pollUntil(() => new Promise(() => undefined), 120))).toEqual(['timeout', 120])
 })
 
 test('retries end with an accepted value, or throw one delay after the last attempt', async () => {
@@ -85,22 +46,6 @@ test('only transient HTTP statuses are retryable', () => {
     isRetryableHttpStatus({ ok: status < 300, status }),
   )
   expect(retryable).toEqual([408, 429, 500, 503, 599])
-})
-
-test('queued tasks run one after the other, even if one fails', async () => {
-  const queue = new SerialTaskQueue()
-  const log: string[] = []
-  const failing = queue.add(async () => {
-    log.push('first begins')
-    await after(10, null)
-    log.push('first ends')
-    throw new Error('no')
-  })
-  expect(log).toEqual(['first begins'])
-  const second = queue.add(() => log.push('second'))
-  expect(await outcome(failing)).toEqual([new Error('no'), 10])
-  expect(await second).toBe(3)
-  expect(log).toEqual(['first begins', 'first ends', 'second'])
 })
 
 test('a network operation starts only when the machine is online', async () => {

@@ -1,5 +1,5 @@
+import { timedId } from '@orvelle/lib-base/text.ts'
 import type { InjectedChatMessage, InjectionRequest } from '../contracts/types/chat.ts'
-import { timedId } from './timed-id.ts'
 
 export function injectedChatMessage({ senderName, message, attachments }: InjectionRequest): InjectedChatMessage {
   const id = timedId('injected')

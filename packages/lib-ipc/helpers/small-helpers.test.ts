@@ -1,7 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import { parseMediaSourceId } from './parse-media-source-id.ts'
-import { possessive } from './possessive.ts'
-import { runGuarded } from './run-guarded.ts'
 import { formatShortcut, shortcuts } from './shortcuts.ts'
 import { startHeapAlerts } from './start-heap-alerts.ts'
 
@@ -17,18 +15,6 @@ test.each([
   ['', -1],
 ])('the window number in "%s" is %i', (id, number) => {
   expect(parseMediaSourceId(id)).toBe(number)
-})
-
-test('a possessive adds an apostrophe, and an s unless the name ends in a lower-case s', () => {
-  expect(['Ann', 'James', 'JAMES'].map(possessive)).toEqual(["Ann's", "James'", "JAMES's"])
-})
-
-test('a guarded call that throws logs the error and returns undefined', () => {
-  const print = vi.spyOn(console, 'error').mockReturnValue()
-  const divide = (a: bigint, b: bigint) => a / b
-  expect(runGuarded('divide', divide, 6n, 2n)).toBe(3n)
-  expect(runGuarded('divide', divide, 1n, 0n)).toBeUndefined()
-  expect(print).toHaveBeenCalledExactlyOnceWith('divide', expect.any(RangeError))
 })
 
 test('a large heap is reported once for each threshold, at most once a minute', () => {

@@ -1,5 +1,5 @@
+import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import { type Tolvane, tolvaneClient } from '../contracts/tolvane.ts'
-import { messageOf } from '../helpers/is-error.ts'
 import type { LogProcessor, LogRecord } from './log-record.ts'
 import { rootLogger } from './logger.ts'
 

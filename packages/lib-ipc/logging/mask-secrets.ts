@@ -1,4 +1,4 @@
-import { isError } from '../helpers/is-error.ts'
+import { isError } from '@orvelle/lib-base/is-error.ts'
 
 const secretKey = /token|password|secret|authorization|cookie|credential/i
 

@@ -1,4 +1,4 @@
-import { ensureValue } from '../helpers/ensure-value.ts'
+import { ensureValue } from '@orvelle/lib-base/ensure-value.ts'
 import type { LogLevel, LogProcessor, LogRecord } from './log-record.ts'
 
 interface IntakeLogger<Status> {

@@ -1,6 +1,6 @@
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { FeatureFlagsService as Contract } from '../contracts/feature-flags.ts'
 import type { FeatureFlags } from '../contracts/types/preferences.ts'
-import { DelegatingEventEmitter } from '../rpc/delegating-event-emitter.ts'
 import type { Hosted } from '../rpc/register-proxy.ts'
 import { loadFeatureFlags, persistFeatureFlags } from './feature-flags.ts'
 

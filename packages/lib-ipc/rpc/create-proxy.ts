@@ -1,17 +1,9 @@
+import type { Emits, EventMap, EventName, EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { IpcProxyError } from './ipc-proxy-error.ts'
 import { ownTransport } from './own-transport.ts'
 import { RemoteEvents } from './remote-events.ts'
 import { sendProxyRequest } from './send-proxy-request.ts'
-import {
-  type Emits,
-  eventFunctions,
-  type EventMap,
-  type EventName,
-  type EventsOf,
-  type MemberName,
-  ProxyPropertyType,
-  type ServiceDescriptor,
-} from './service-descriptor.ts'
+import { eventFunctions, type MemberName, ProxyPropertyType, type ServiceDescriptor } from './service-descriptor.ts'
 import type { Transport } from './transport.ts'
 import type { RpcRequest } from './wire.ts'
 

@@ -1,6 +1,7 @@
+import type { End } from '@orvelle/lib-base/scope.ts'
 import type { IpcRenderer, IpcRendererEvent } from 'electron'
 import { RequestDurations, timingsChannel } from './request-durations.ts'
-import type { End, Transport } from './transport.ts'
+import type { Transport } from './transport.ts'
 import { WindowWatch } from './window-watch.ts'
 import { relayChannel, windowClosedChannel } from './wire.ts'
 

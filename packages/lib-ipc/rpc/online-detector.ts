@@ -1,5 +1,5 @@
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { isOnline } from '../helpers/is-online.ts'
-import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
 import { pageChannel } from './page-channel.ts'
 
 type OnlineListener = (isOnline: boolean) => void

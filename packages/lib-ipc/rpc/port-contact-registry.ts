@@ -1,5 +1,5 @@
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { IpcRenderer } from 'electron'
-import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
 import { windowClosedChannel } from './wire.ts'
 
 /** Another window to which this one has a direct MessagePort. */

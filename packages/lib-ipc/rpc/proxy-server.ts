@@ -1,6 +1,7 @@
+import type { End } from '@orvelle/lib-base/scope.ts'
 import { IpcProxyError } from './ipc-proxy-error.ts'
 import { serializeError, serializeErrorBriefly } from './serialized-error.ts'
-import type { End, Transport } from './transport.ts'
+import type { Transport } from './transport.ts'
 import { ProxyRequestType, ProxyResponseType, type RpcReply, type RpcRequest } from './wire.ts'
 
 type Listener = (...args: unknown[]) => void

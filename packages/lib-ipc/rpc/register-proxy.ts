@@ -1,8 +1,9 @@
+import type { Emits, EventsOf } from '@orvelle/lib-base/emitter.ts'
+import type { End } from '@orvelle/lib-base/scope.ts'
 import { IpcProxyError } from './ipc-proxy-error.ts'
 import { ownTransport } from './own-transport.ts'
 import { ProxyServer } from './proxy-server.ts'
-import type { Emits, EventsOf, MemberName, ServiceDescriptor } from './service-descriptor.ts'
-import type { End } from './transport.ts'
+import type { MemberName, ServiceDescriptor } from './service-descriptor.ts'
 import { namesAnotherSender, type RpcRequest } from './wire.ts'
 
 type Local<Member> = [Member] extends [(...args: infer Args) => infer Result]

@@ -1,6 +1,7 @@
+import type { End } from '@orvelle/lib-base/scope.ts'
 import { sendRequest } from './send-proxy-request.ts'
 import type { ServiceDescriptor } from './service-descriptor.ts'
-import type { End, Transport } from './transport.ts'
+import type { Transport } from './transport.ts'
 
 type Callback = (...args: unknown[]) => void
 

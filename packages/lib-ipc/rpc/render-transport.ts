@@ -1,7 +1,8 @@
 import type { MainProcess, PageMessage } from './main-process.ts'
 import { IpcProxyError } from './ipc-proxy-error.ts'
 import { RequestDurations } from './request-durations.ts'
-import type { End, Transport } from './transport.ts'
+import type { End } from '@orvelle/lib-base/scope.ts'
+import type { Transport } from './transport.ts'
 import { WindowWatch } from './window-watch.ts'
 
 /** The main process's transport to the windows. */

@@ -1,4 +1,5 @@
-import type { End, Transport } from './transport.ts'
+import type { End } from '@orvelle/lib-base/scope.ts'
+import type { Transport } from './transport.ts'
 
 /** Switches the measuring of requests on and off in every process. */
 export interface TimingsFlag {

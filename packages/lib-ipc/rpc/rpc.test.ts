@@ -1,12 +1,13 @@
+import { DelegatingEventEmitter, type Emits, type EventsOf } from '@orvelle/lib-base/emitter.ts'
+import type { End } from '@orvelle/lib-base/scope.ts'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type Client, createProxy } from './create-proxy.ts'
-import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
 import { type Hosted, registerProxy } from './register-proxy.ts'
 import { installRelay } from './relay.ts'
 import { RenderTransport } from './render-transport.ts'
-import { defineService, type Emits, type EventsOf } from './service-descriptor.ts'
+import { defineService } from './service-descriptor.ts'
 import { TestShell } from './test-shell.ts'
-import type { End, Transport } from './transport.ts'
+import type { Transport } from './transport.ts'
 
 interface Lamp extends Emits<{ switched: [isOn: boolean, at?: number] }> {
   watts: number

@@ -1,4 +1,4 @@
-import { isError } from '../helpers/is-error.ts'
+import { isError } from '@orvelle/lib-base/is-error.ts'
 
 /** An error as plain data. */
 export type SerializedError = Record<string, unknown>

@@ -1,8 +1,8 @@
+import { DelegatingEventEmitter, type Emits, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { expect, test } from 'vitest'
 import type { Client } from './create-proxy.ts'
-import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
 import type { Hosted } from './register-proxy.ts'
-import { defineService, type Emits, eventFunctions, type EventsOf } from './service-descriptor.ts'
+import { defineService, eventFunctions } from './service-descriptor.ts'
 
 interface Lamp extends Emits<{ switched: [isOn: boolean]; [room: `moved-${number}`]: [] }> {
   watts: number

@@ -1,3 +1,5 @@
+import type { eventsOfService } from '@orvelle/lib-base/emitter.ts'
+
 /** How a client reaches one member of a service. */
 export const ProxyPropertyType = { Value: 'value', Function: 'function', EventFunction: 'event-function' } as const
 export type ProxyPropertyType = (typeof ProxyPropertyType)[keyof typeof ProxyPropertyType]
@@ -11,23 +13,7 @@ export const eventFunctions = {
 } as const
 type EventFunctionName = keyof typeof eventFunctions
 
-declare const eventsOfService: unique symbol
 declare const typeOfService: unique symbol
-
-/** Event names with their arguments, such as `{ closed: [id: number] }`. */
-export type EventMap = Record<string, unknown[]>
-export type EventName<Events> = keyof Events & string
-
-/** The interface of a service that emits events extends this. */
-export interface Emits<Events extends EventMap> {
-  readonly [eventsOfService]?: Events
-  on<Name extends EventName<Events>>(event: Name, listener: (...args: Events[Name]) => void): unknown
-  off<Name extends EventName<Events>>(event: Name, listener: (...args: Events[Name]) => void): unknown
-}
-
-export type EventsOf<Service> = Service extends { readonly [eventsOfService]?: infer Events extends EventMap }
-  ? Events
-  : Record<never, never>
 
 /** The names of a service's values and functions, without the event functions. */
 export type MemberName<Service> = Exclude<keyof Service, EventFunctionName | typeof eventsOfService>

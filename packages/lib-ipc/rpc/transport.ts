@@ -1,7 +1,5 @@
+import type { End } from '@orvelle/lib-base/scope.ts'
 import type { RequestDurations } from './request-durations.ts'
-
-/** Undoes the call that returned it, such as a subscription. */
-export type End = () => void
 
 /** Sends messages to other processes and listens for theirs. A `window` of undefined means the main process. */
 export interface Transport {

@@ -1,5 +1,5 @@
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { IpcRenderer } from 'electron'
-import { DelegatingEventEmitter } from './delegating-event-emitter.ts'
 import { handleWindowRequest } from './handle-window-request.ts'
 import { type MainChannel, mainProcess, type PageMessage } from './main-process.ts'
 import { pageChannel } from './page-channel.ts'

@@ -1,4 +1,4 @@
-import type { End } from './transport.ts'
+import type { End } from '@orvelle/lib-base/scope.ts'
 
 /** Calls back when a window closes. Each window is watched once, regardless of the number of callbacks. */
 export class WindowWatch {

@@ -1,4 +1,4 @@
-import { parseJson } from '../helpers/parse-json.ts'
+import { parseJson } from '@orvelle/lib-base/text.ts'
 
 const projectNamed = (projectId: string) => ({
   apiKey: 'local',

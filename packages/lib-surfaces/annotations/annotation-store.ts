@@ -1,7 +1,7 @@
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { Drawing, DrawingPointUpdate } from '@orvelle/lib-ipc/contracts/types/drawings.ts'
 import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 
 const logger = rootLogger.namespace('annotations')
 

@@ -1,6 +1,5 @@
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
-import type { Emits } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
-import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
+import type { Scope, End } from '@orvelle/lib-base/scope.ts'
 import type { AnnotationEvents } from './annotation-store.ts'
 
 /** An author's strokes are deleted together, this long after the author last drew. */

@@ -1,6 +1,6 @@
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'

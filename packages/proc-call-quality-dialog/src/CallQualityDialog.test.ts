@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import ExternalLink from '@orvelle/lib-components/ExternalLink.vue'
 import type { CallQualityLevel } from '@orvelle/lib-ipc/contracts/types/call-quality.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import { enableAutoUnmount, mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import CallQualityDialog from './CallQualityDialog.vue'

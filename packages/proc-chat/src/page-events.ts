@@ -1,5 +1,5 @@
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { InjectedChatMessage } from '@orvelle/lib-ipc/contracts/types/chat.ts'
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 
 /** The events on the page's window by which scripts and the standalone mode drive the chat, with their details. */
 interface PageEvents {

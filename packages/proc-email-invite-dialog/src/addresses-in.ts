@@ -1,4 +1,4 @@
-import { isEmailAddress } from '@orvelle/lib-ipc/helpers/is-email-address.ts'
+import { isEmailAddress } from '@orvelle/lib-base/is-email-address.ts'
 
 /** Splits a comma-separated list of addresses. Returns undefined if any entry is invalid. */
 export function addressesIn(list: string): string[] | undefined {

@@ -1,4 +1,4 @@
-import { escapeHtml } from '@orvelle/lib-ipc/helpers/escape-html.ts'
+import { escapeHtml } from '@orvelle/lib-base/text.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 
 interface Meeting {

@@ -1,5 +1,5 @@
+import type { End } from '@orvelle/lib-base/scope.ts'
 import { gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
-import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
 import { serveStores } from '@orvelle/lib-store/serve-stores.ts'
 import { analytics } from './clients.ts'
 import { logger } from './logger.ts'

@@ -1,5 +1,5 @@
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { useScope } from '@orvelle/lib-components/use-scope.ts'
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 
 /** A scope that ends with the calling component, or earlier when the window closes. */
 export function usePageScope(): Scope {

@@ -1,7 +1,7 @@
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { featureFlagsClient } from '@orvelle/lib-ipc/contracts/feature-flags.ts'
 import type { Drawing } from '@orvelle/lib-ipc/contracts/types/drawings.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { loadFeatureFlags } from '@orvelle/lib-ipc/preferences/feature-flags.ts'
 import {
   type AnnotationEvents,

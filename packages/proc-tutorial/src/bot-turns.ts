@@ -1,4 +1,4 @@
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { watch } from 'vue'
 import { cellId } from './board/cell-id.ts'
 import { pickBotMove } from './game/bot.ts'

@@ -1,4 +1,4 @@
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { reactive, watch } from 'vue'
 import { useTicTacToe } from './store.ts'
 

@@ -1,4 +1,4 @@
-import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
+import { runGuarded } from '@orvelle/lib-base/run-guarded.ts'
 import { DocumentIndex } from '../documents/document-index.ts'
 import type { Documents, StoredDocument } from '../documents/documents.ts'
 import { forgetRoom } from './forget-room.ts'

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
+import { runGuarded } from '@orvelle/lib-base/run-guarded.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { Documents } from '../documents/documents.ts'
 import type { Realtime } from '../realtime/realtime.ts'

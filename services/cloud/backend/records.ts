@@ -1,5 +1,5 @@
 // The records that the backend reads or writes. The access rules let clients store only what these schemas accept.
-import { isEmailAddress } from '@orvelle/lib-ipc/helpers/is-email-address.ts'
+import { isEmailAddress } from '@orvelle/lib-base/is-email-address.ts'
 import * as v from 'valibot'
 import { Timestamp } from '../documents/plain.ts'
 

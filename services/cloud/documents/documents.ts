@@ -1,4 +1,4 @@
-import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
+import { runGuarded } from '@orvelle/lib-base/run-guarded.ts'
 import * as v from 'valibot'
 import { describeIssue } from '../http/parse.ts'
 import { refusal } from '../http/request-error.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { SignIns } from '../accounts/sign-ins.ts'
 import { type Exchange, readText, sendJson } from '../http/exchange.ts'
 import { listOf, parseRecord } from '../http/parse.ts'

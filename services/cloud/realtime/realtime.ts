@@ -1,4 +1,4 @@
-import { runGuarded } from '@orvelle/lib-ipc/helpers/run-guarded.ts'
+import { runGuarded } from '@orvelle/lib-base/run-guarded.ts'
 import { isRecord } from '../http/parse.ts'
 import { refusal, RequestError } from '../http/request-error.ts'
 import type { Access } from '../rules/access.ts'

@@ -1,4 +1,4 @@
-import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
+import type { End } from '@orvelle/lib-base/scope.ts'
 import { onDisconnect, onValue, ref, runTransaction } from 'firebase/database'
 import { realtimeDatabase } from './realtime-database.ts'
 

@@ -1,8 +1,7 @@
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { type WebsocketProxy as Contract, websocketProxy } from '@orvelle/lib-ipc/contracts/websocket-proxy.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import { type Hosted, registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
-import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 
 const logger = rootLogger.namespace('websocket-proxy')
 

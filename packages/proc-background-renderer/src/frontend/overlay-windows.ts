@@ -1,7 +1,7 @@
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 
 const creation = createProxy(windowCreationService)

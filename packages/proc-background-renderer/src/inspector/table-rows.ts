@@ -1,7 +1,7 @@
+import { escapeHtml } from '@orvelle/lib-base/text.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import { escapeHtml } from '@orvelle/lib-ipc/helpers/escape-html.ts'
 import type { Surface } from '../viewing/surface.ts'
 
 export type InspectedSurface = Pick<Surface, 'record' | 'isHidden' | 'remoteOrder'>

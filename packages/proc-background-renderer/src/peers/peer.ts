@@ -1,5 +1,5 @@
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import type { MessageRoute } from '@orvelle/lib-ipc/peer/message-route.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../testing/fake-desktop.ts'
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { localUserOf, remoteUserOf } from '../session/session-users.ts'
 import { ann, participant } from '../testing/people.ts'

@@ -1,6 +1,6 @@
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { qualityThresholds } from '@orvelle/lib-conference/quality/call-quality-scores.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { CallQualityService } from '../conference/call-quality-service.ts'
 import { MetricsEventTypes, type MetricsService } from '../telemetry/metrics-service.ts'
 import type { SessionEvents } from './session-events.ts'

@@ -1,5 +1,5 @@
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import type { Emits } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
 
 export type LocalSharesEvents = {

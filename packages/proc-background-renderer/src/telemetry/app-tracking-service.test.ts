@@ -1,5 +1,5 @@
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { SurfaceType } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { range } from 'es-toolkit'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppTrackingService, type TrackedWindow } from './app-tracking-service.ts'

@@ -1,6 +1,6 @@
 import { appService } from '@orvelle/lib-ipc/contracts/app-service.ts'
 import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { once } from 'es-toolkit'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'

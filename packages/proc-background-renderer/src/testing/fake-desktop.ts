@@ -9,7 +9,7 @@ import {
   windowCreationService,
   type WindowCreationService,
 } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { RenderTransport } from '@orvelle/lib-ipc/rpc/render-transport.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'

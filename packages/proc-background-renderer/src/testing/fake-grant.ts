@@ -1,4 +1,4 @@
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { type FilteredWindows, nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import type { ControlGrant } from '../control/control-grant.ts'
 import type { LocalSharesEvents } from '../sharing/local-shares.ts'

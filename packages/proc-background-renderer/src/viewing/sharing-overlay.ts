@@ -1,5 +1,5 @@
+import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { pollUntil } from '@orvelle/lib-ipc/helpers/poll-until.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { Surface } from './surface.ts'

@@ -1,4 +1,4 @@
-import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
+import type { End } from '@orvelle/lib-base/scope.ts'
 import type { RemoteSurface } from './remote-surface.ts'
 
 /** The surfaces of all members, from their creation until they close. */

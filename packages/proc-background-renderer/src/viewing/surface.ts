@@ -1,3 +1,4 @@
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { listenToInput } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
@@ -8,7 +9,6 @@ import {
   type WindowData,
   WindowMode,
 } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PairWindow } from './pair-window.ts'
 import type { RemoteControlHints } from './remote-control-hints.ts'

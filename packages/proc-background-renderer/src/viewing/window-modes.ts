@@ -1,9 +1,8 @@
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { WindowModeService } from '@orvelle/lib-ipc/contracts/window-mode.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
-import type { EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 
 const logger = rootLogger.namespace('window-mode')
 const allModes = Object.values(WindowMode)

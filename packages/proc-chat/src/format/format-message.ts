@@ -1,4 +1,4 @@
-import { escapeHtml } from '@orvelle/lib-ipc/helpers/escape-html.ts'
+import { escapeHtml } from '@orvelle/lib-base/text.ts'
 import { findAddresses, linkTag, replaceLinks } from './links.ts'
 import { codeBlock, withEmphasis, withLines, withoutBreakAfterBlocks } from './markup.ts'
 

@@ -1,4 +1,4 @@
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { files } from '../clients.ts'
 
 /**

@@ -1,5 +1,5 @@
+import type { End } from '@orvelle/lib-base/scope.ts'
 import { useScope } from '@orvelle/lib-components/use-scope.ts'
-import type { End } from '@orvelle/lib-ipc/rpc/transport.ts'
 import { computed, nextTick, onMounted, type Ref, ref, watch } from 'vue'
 import { currentUser } from '../messages/message.ts'
 import { useConversation } from '../stores/conversation.ts'

@@ -1,5 +1,5 @@
+import { parseJson } from '@orvelle/lib-base/text.ts'
 import { lenient, replyContext } from '@orvelle/lib-conference/chat/chat-wire-message.ts'
-import { parseJson } from '@orvelle/lib-ipc/helpers/parse-json.ts'
 import * as v from 'valibot'
 import { matchAttachments } from './match-attachments.ts'
 import { announcedAttachment, type Message, type MessageAttachment } from './message.ts'

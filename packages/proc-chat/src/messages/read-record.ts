@@ -1,5 +1,5 @@
+import { parseJson } from '@orvelle/lib-base/text.ts'
 import { type ChatWireMessage, lenient, parseChatMessage } from '@orvelle/lib-conference/chat/chat-wire-message.ts'
-import { parseJson } from '@orvelle/lib-ipc/helpers/parse-json.ts'
 import { type FileTransferMessage, parseFileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import * as v from 'valibot'
 import { readDeviceMarker, readMarkers, type Reply } from './markers.ts'

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { onPageEvent } from '../page-events.ts'
 import { ChatApi } from './chat-api.ts'

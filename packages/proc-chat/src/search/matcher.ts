@@ -1,6 +1,6 @@
-import { SerialTaskQueue } from '@orvelle/lib-ipc/helpers/serial-task-queue.ts'
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
-import type { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { logger } from '../logger.ts'
 import type { Match } from './find-matches.ts'
 

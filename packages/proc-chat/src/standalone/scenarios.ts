@@ -1,4 +1,4 @@
-import { timedId } from '@orvelle/lib-ipc/helpers/timed-id.ts'
+import { timedId } from '@orvelle/lib-base/text.ts'
 import { delay, sample } from 'es-toolkit'
 import { now } from '../messages/message.ts'
 import { emitPageEvent } from '../page-events.ts'

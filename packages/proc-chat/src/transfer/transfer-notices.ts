@@ -1,4 +1,4 @@
-import { timedId } from '@orvelle/lib-ipc/helpers/timed-id.ts'
+import { timedId } from '@orvelle/lib-base/text.ts'
 import type { FileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { type Message, now } from '../messages/message.ts'
 import type { Chunk, FileDescription } from './file-reassembly.ts'

@@ -1,6 +1,6 @@
+import { isError } from '@orvelle/lib-base/is-error.ts'
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { Gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
-import { isError } from '@orvelle/lib-ipc/helpers/is-error.ts'
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'

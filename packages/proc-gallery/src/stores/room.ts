@@ -1,7 +1,7 @@
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { defineStore } from 'pinia'
 import { markRaw, toRaw } from 'vue'
 import { mainMenu } from '../clients.ts'

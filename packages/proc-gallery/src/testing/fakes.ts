@@ -1,5 +1,5 @@
+import { ensureValue } from '@orvelle/lib-base/ensure-value.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { ensureValue } from '@orvelle/lib-ipc/helpers/ensure-value.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, type Mock, vi } from 'vitest'
 import type * as clients from '../clients.ts'

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { setPreferredSpeakers } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { expect, test, vi } from 'vitest'
 import { VoicePlayer } from './voice-player.ts'

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { ConferenceParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
 import { expect, test } from 'vitest'
 import { StatisticsFeed } from './statistics-feed.ts'
 

@@ -1,4 +1,4 @@
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startForcedUpdate } from './forced-update.ts'
 

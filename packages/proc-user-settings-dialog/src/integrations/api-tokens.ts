@@ -1,5 +1,5 @@
+import { isError } from '@orvelle/lib-base/is-error.ts'
 import type { ApiToken, UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { isError } from '@orvelle/lib-ipc/helpers/is-error.ts'
 import { unionBy } from 'es-toolkit'
 import { ref } from 'vue'
 import { cloud, mainMenu } from '../clients.ts'

@@ -1,3 +1,5 @@
+import { DelegatingEventEmitter, type EventName, type EventsOf } from '@orvelle/lib-base/emitter.ts'
+import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import { analyticsClient } from '@orvelle/lib-ipc/contracts/analytics.ts'
 import type { FirebaseAuth } from '@orvelle/lib-ipc/contracts/firebase-auth.ts'
 import { tolvaneClient } from '@orvelle/lib-ipc/contracts/tolvane.ts'
@@ -5,14 +7,11 @@ import type { LoginMethod, UserProfile } from '@orvelle/lib-ipc/contracts/types/
 import { ORVELLE_VERSION } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { ErrorCode } from '@orvelle/lib-ipc/helpers/error-code.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
-import { messageOf } from '@orvelle/lib-ipc/helpers/is-error.ts'
 import { tagReports } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
-import type { EventName, EventsOf } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import { FirebaseError } from 'firebase/app'
 import {
   AuthErrorCodes,

@@ -1,6 +1,6 @@
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { OrvelleRecord, RoomPlaceholder } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-ipc/rpc/delegating-event-emitter.ts'
 import { byLastUse } from './by-last-use.ts'
 
 const logger = rootLogger.namespace('orvelles')

@@ -1,5 +1,5 @@
-import { withTimeout } from '@orvelle/lib-ipc/helpers/with-timeout.ts'
-import { Scope } from '@orvelle/lib-ipc/lifetime/scope.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { RealtimeValues, Update } from '../../cloud/realtime-values.ts'
 

@@ -1,4 +1,19 @@
-import type { Emits, EventMap, EventName } from './service-descriptor.ts'
+export declare const eventsOfService: unique symbol
+
+/** Event names with their arguments, such as `{ closed: [id: number] }`. */
+export type EventMap = Record<string, unknown[]>
+export type EventName<Events> = keyof Events & string
+
+/** The interface of a service that emits events extends this. */
+export interface Emits<Events extends EventMap> {
+  readonly [eventsOfService]?: Events
+  on<Name extends EventName<Events>>(event: Name, listener: (...args: Events[Name]) => void): unknown
+  off<Name extends EventName<Events>>(event: Name, listener: (...args: Events[Name]) => void): unknown
+}
+
+export type EventsOf<Service> = Service extends { readonly [eventsOfService]?: infer Events extends EventMap }
+  ? Events
+  : Record<never, never>
 
 type Listener<Args extends unknown[]> = (...args: Args) => void
 type Entry = { listener: (...args: never) => void; isOnce: boolean }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DelegatingEventEmitter } from '../rpc/delegating-event-emitter.ts'
+import { DelegatingEventEmitter } from './emitter.ts'
 import { Scope } from './scope.ts'
 
 beforeEach(() => void vi.useFakeTimers())

@@ -1,4 +1,4 @@
-import { delay } from 'es-toolkit'
+import { Scope } from './scope.ts'
 import { withTimeout } from './with-timeout.ts'
 
 type Truthy<Value> = Exclude<Value, false | 0 | '' | null | undefined>
@@ -15,7 +15,7 @@ export function pollUntil<Value>(
     for (;;) {
       const value = await check()
       if (value) return value as Truthy<Value>
-      await delay(intervalMs)
+      await new Scope().sleep(intervalMs)
       if (performance.now() - start > limitMs) throw 'timeout'
     }
   }

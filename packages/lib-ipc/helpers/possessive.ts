@@ -1,4 +1,0 @@
-/** "Ann's", but "James'". */
-export function possessive(name: string): string {
-  return name.endsWith('s') ? `${name}'` : `${name}'s`
-}
