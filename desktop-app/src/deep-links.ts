@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
 import { findLink, withoutToken } from '@orvelle/lib-ipc/links/link-text.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { app } from '@orvelle/shell/electron.ts'
@@ -44,7 +43,7 @@ function routeDeepLink(url: string, event?: { preventDefault(): void }): void {
   logger.info('Handling custom url', { url: withoutToken(url) })
   event?.preventDefault()
   void deliver(url).catch((error: unknown) => {
-    logger.error('Failed to deliver a custom url', { [errorTrackingKey]: error })
+    logger.report('Failed to deliver a custom url', error)
   })
 }
 

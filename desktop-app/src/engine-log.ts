@@ -1,7 +1,6 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { ChromiumLogTail } from '@orvelle/lib-ipc/logging/chromium-log-tail.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { logsFolder } from '@orvelle/lib-ipc/logging/logs-folder.ts'
 import { app } from '@orvelle/shell/electron.ts'
@@ -24,7 +23,7 @@ export async function startEngineLog(): Promise<void> {
     logger.debug('Deleted old log file')
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
-      logger.error('Failed to delete old log file', { filePath: file, [errorTrackingKey]: error })
+      logger.report('Failed to delete old log file', error, { filePath: file })
     }
   }
   app.commandLine.appendSwitch('log-file', file)

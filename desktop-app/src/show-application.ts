@@ -1,5 +1,4 @@
 import { frontendControllerClient } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { registeredPage } from './windows/registered-page.ts'
@@ -11,6 +10,6 @@ export async function showApplication(logger: Logger): Promise<void> {
     const page = registeredPage('gallery') ?? registeredPage('settings')
     if (page) BrowserWindow.fromWebContents(page)?.focus()
   } catch (error) {
-    logger.error('Failed to show the application', { [errorTrackingKey]: error })
+    logger.report('Failed to show the application', error)
   }
 }

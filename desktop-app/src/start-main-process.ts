@@ -7,7 +7,6 @@ import { readOSInfo } from '@orvelle/lib-ipc/helpers/read-os-info.ts'
 import { startHeapAlerts } from '@orvelle/lib-ipc/helpers/start-heap-alerts.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initMainCrashReporting } from '@orvelle/lib-ipc/logging/init-main-crash-reporting.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { startLogUpload } from '@orvelle/lib-ipc/logging/start-log-upload.ts'
 import type { NetLogger } from '@orvelle/lib-ipc/tracing/net-logger.ts'
@@ -72,7 +71,7 @@ export async function startMainProcess(): Promise<void> {
       deferQuitTo(background, netLogger)
       startLogUpload()
       remoteControl.enableTolvaneLogging().catch((error: unknown) => {
-        logger.warn('Failed to enable the log upload of the remote control process', { [errorTrackingKey]: error })
+        logger.report('Failed to enable the log upload of the remote control process', error, {}, 'warn')
       })
       return captureConference.prepare()
     })

@@ -1,9 +1,9 @@
 import { Scope } from './scope.ts'
-import { withTimeout } from './with-timeout.ts'
+import { TimeoutError, withTimeout } from './with-timeout.ts'
 
 type Truthy<Value> = Exclude<Value, false | 0 | '' | null | undefined>
 
-/** Resolves with the check's first truthy value; rejects with "timeout" if there is none within the limit. */
+/** Resolves with the check's first truthy value; rejects with a `TimeoutError` if there is none in time. */
 export function pollUntil<Value>(
   check: () => Value | Promise<Value>,
   limitMs = Infinity,
@@ -16,7 +16,7 @@ export function pollUntil<Value>(
       const value = await check()
       if (value) return value as Truthy<Value>
       await new Scope().sleep(intervalMs)
-      if (performance.now() - start > limitMs) throw 'timeout'
+      if (performance.now() - start > limitMs) throw new TimeoutError('timeout')
     }
   }
   // A check may hang, in which case only `withTimeout` ends the wait.

@@ -2,15 +2,15 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pollUntil } from './poll-until.ts'
 import { SerialTaskQueue } from './serial-task-queue.ts'
 import { after, outcome } from './test-outcome.ts'
-import { withTimeout } from './with-timeout.ts'
+import { TimeoutError, withTimeout } from './with-timeout.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 test('withTimeout settles with the promise or the timeout, whichever comes first', async () => {
   expect(await outcome(withTimeout(after(999, 'value')))).toEqual(['value', 999])
-  expect(await outcome(withTimeout(after(1001, 'value')))).toEqual(['timeout', 1000])
-  expect(await outcome(withTimeout(after(9, 'value'), 5, 'too late'))).toEqual(['too late', 5])
+  expect(await outcome(withTimeout(after(1001, 'value')))).toEqual([new TimeoutError('timeout'), 1000])
+  expect(await outcome(withTimeout(after(9, 'value'), 5, 'too late'))).toEqual([new TimeoutError('too late'), 5])
 })
 
 test('polling ends with the first truthy value, a failing check or the time limit', async () => {
@@ -25,9 +25,9 @@ test('polling ends with the first truthy value, a failing check or the time limi
   expect(await outcome(pollUntil(check, 1000, 10))).toEqual([failure, 20])
 
   const hopeless = vi.fn(() => false)
-  expect(await outcome(pollUntil(hopeless, 120))).toEqual(['timeout', 120])
+  expect(await outcome(pollUntil(hopeless, 120))).toEqual([new TimeoutError('timeout'), 120])
   expect(hopeless).toHaveBeenCalledTimes(3)
-  expect(await outcome(pollUntil(() => new Promise(() => undefined), 120))).toEqual(['timeout', 120])
+  expect(await outcome(pollUntil(() => new Promise(() => undefined), 120))).toEqual([new TimeoutError('timeout'), 120])
 })
 
 test('queued tasks run one after the other, even if one fails', async () => {

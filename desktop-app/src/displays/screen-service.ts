@@ -2,7 +2,7 @@ import type { Display, Point } from 'electron'
 import type { ScreenService as Contract } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
-import { errorTrackingKey, tolvaneContextKey } from '@orvelle/lib-ipc/logging/log-record.ts'
+import { tolvaneContextKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
@@ -118,7 +118,7 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
       this.#session ??= sessionApiClient()
       await this.#session.changeDisplay({ osChange: true, targetDisplay: null, fromPicker: false, ...change })
     } catch (error) {
-      logger.error('Errored while responding to a display change event', { [errorTrackingKey]: error })
+      logger.report('Errored while responding to a display change event', error)
     }
   }
 

@@ -1,6 +1,5 @@
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import type { MenuFacts } from './menu-facts.ts'
@@ -20,7 +19,7 @@ export function displayItems({ displays, currentDisplay }: MenuFacts): MenuTempl
 async function moveTo(targetDisplay: OrvelleDisplay): Promise<void> {
   if (getWebContentsRegistry().get('main') === undefined) {
     const text = 'Unable to change display, no session'
-    logger.error(text, { [errorTrackingKey]: new Error(text) })
+    logger.report(text, new Error(text))
     return
   }
   await sessionApiClient().changeDisplay({

@@ -1,5 +1,4 @@
 import type { MenuItemConstructorOptions } from 'electron'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 
 const logger = rootLogger.namespace('menu')
@@ -14,7 +13,7 @@ export function menuItem(label: string, onClick: () => Promise<unknown>, acceler
     try {
       await onClick()
     } catch (error) {
-      logger.error(`"${label}" had no effect`, { [errorTrackingKey]: error })
+      logger.report(`"${label}" had no effect`, error)
     }
   }
   return { label: label.replaceAll('&', '&&'), accelerator, click: () => void click() }

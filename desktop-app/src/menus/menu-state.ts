@@ -3,7 +3,6 @@ import { firebaseAuthClient } from '@orvelle/lib-ipc/contracts/firebase-auth.ts'
 import { orvelleCollectionClient } from '@orvelle/lib-ipc/contracts/orvelle-collection.ts'
 import type { OrvelleRecord, RoomPlaceholder } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { Scope, type End } from '@orvelle/lib-base/scope.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
@@ -57,7 +56,7 @@ export class MenuState extends EventEmitter<{ changed: [facts: MenuFacts] }> {
       if (this.facts.isLoggedIn) await this.#followRooms()
       else await this.#leaveRooms()
     } catch (error) {
-      logger.error(`Error while updating menu: ${String(error)}`, { [errorTrackingKey]: error })
+      logger.report(`Error while updating menu: ${String(error)}`, error)
       this.#refreshSoon()
     }
   }

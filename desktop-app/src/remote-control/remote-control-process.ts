@@ -1,6 +1,5 @@
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { remoteControlTelemetryClient } from '@orvelle/lib-ipc/contracts/remote-control-telemetry.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { DesktopInput } from '@orvelle/native/input/desktop-input.ts'
 import { webContents } from '@orvelle/shell/electron.ts'
@@ -55,7 +54,7 @@ export class RemoteControlProcess {
       void this.#restartAfterCrash(handle)
       if (this.#isTolvaneLoggingEnabled) await this.#telemetry.enableTolvaneLogging()
     } catch (error) {
-      if (!isQuitting()) logger.error('Failed to start the remote control process.', { [errorTrackingKey]: error })
+      if (!isQuitting()) logger.report('Failed to start the remote control process.', error)
       throw error
     }
   }

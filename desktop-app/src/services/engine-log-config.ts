@@ -1,7 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { type ChromiumLoggingConfig, chromiumLoggingDefaults } from '@orvelle/lib-ipc/contracts/types/machine.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { app } from '@orvelle/shell/electron.ts'
 import { readConfigFile } from '../read-config-file.ts'
@@ -16,7 +15,7 @@ export function readEngineLogConfig(): ChromiumLoggingConfig {
   try {
     return readConfigFile(file, chromiumLoggingDefaults) ?? chromiumLoggingDefaults
   } catch (error) {
-    logger.error('Failed to parse Chromium logging config', { [errorTrackingKey]: error })
+    logger.report('Failed to parse Chromium logging config', error)
     return chromiumLoggingDefaults
   }
 }

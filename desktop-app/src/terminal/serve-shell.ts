@@ -1,5 +1,4 @@
 import type { Send, ShellEvents, ShellRequests } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ignoreHugeCounts } from '@orvelle/lib-surfaces/ignore-huge-counts.ts'
 import type { Shell } from '@orvelle/pty/shell.ts'
@@ -23,7 +22,7 @@ export const serveShell: WindowStep = async ({ handle, window, options }) => {
       try {
         handler(request as ShellRequests[Name])
       } catch (error) {
-        logger.error('The shell has failed', { request: name, [errorTrackingKey]: error })
+        logger.report('The shell has failed', error, { request: name })
         if (!shell) send('shell-exit')
       }
     })

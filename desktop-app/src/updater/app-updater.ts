@@ -1,7 +1,6 @@
 import type { AppUpdater as Contract } from '@orvelle/lib-ipc/contracts/app-updater.ts'
 import type { AppUpdate } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/helpers/build-environment.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { net } from '@orvelle/shell/electron.ts'
 import { lt, parse, valid } from 'semver'
@@ -97,7 +96,7 @@ export class AppUpdater implements Hosted<Contract> {
       if (!minimum) throw new Error('The file of the minimum version holds none')
       return { needsUpdate: !this.#isPreview && lt(this.#application.version, minimum), updateAllowed }
     } catch (error) {
-      logger.error('Failed to check if the minimum version is met', { [errorTrackingKey]: error })
+      logger.report('Failed to check if the minimum version is met', error)
       return { needsUpdate: false, updateAllowed }
     }
   }
@@ -147,7 +146,7 @@ export class AppUpdater implements Hosted<Contract> {
       this.#found = release
       return this.getUpdateAvailable()
     } catch (error) {
-      logger.error('Failed to check for updates', { [errorTrackingKey]: error })
+      logger.report('Failed to check for updates', error)
       return null
     }
   }
@@ -168,7 +167,7 @@ export class AppUpdater implements Hosted<Contract> {
       reports.downloaded(release)
       return this.getUpdateAvailable()
     } catch (error) {
-      logger.error('Failed while downloading update', { [errorTrackingKey]: error })
+      logger.report('Failed while downloading update', error)
       return null
     }
   }

@@ -1,6 +1,5 @@
 import path from 'node:path'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { app } from '@orvelle/shell/electron.ts'
 import { readConfigFile } from '../read-config-file.ts'
 import { updaterLogger } from './updater-logger.ts'
@@ -26,7 +25,7 @@ export function readUpdaterConfig(): UpdaterConfig {
     else updaterLogger.info('Custom updater config does not exist. Using defaults.')
     return config ?? defaults
   } catch (error) {
-    updaterLogger.warn('Failed to read custom updater config. Falling back to defaults.', { [errorTrackingKey]: error })
+    updaterLogger.report('Failed to read custom updater config. Falling back to defaults.', error, {}, 'warn')
     return defaults
   }
 }

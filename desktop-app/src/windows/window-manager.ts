@@ -1,5 +1,4 @@
 import type { BrowserWindowConstructorOptions } from 'electron'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { windowClosedChannel } from '@orvelle/lib-ipc/rpc/wire.ts'
 import { BrowserWindow, MessageChannelMain, type MessagePortMain } from '@orvelle/shell/electron.ts'
@@ -45,7 +44,7 @@ export class WindowManager {
     }
     const details = { ...handle.ids, ...result }
     if (result.reason === 'clean-exit') logger.info('Window closed', details)
-    else logger.error('RENDERER_CRASHED render process exited', { ...details, [errorTrackingKey]: true })
+    else logger.report('RENDERER_CRASHED render process exited', undefined, details)
   }
 
   /** Connects a newly loaded window to each of the others with a message channel. */

@@ -1,4 +1,5 @@
 import { after, outcome } from '@orvelle/lib-base/test-outcome.ts'
+import { TimeoutError } from '@orvelle/lib-base/with-timeout.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Logger } from '../logging/logger.ts'
 import { isRetryableHttpStatus } from './is-retryable-http-status.ts'
@@ -52,10 +53,10 @@ test('a network operation starts only when the machine is online', async () => {
   const operation = vi.fn(() => after(10, 'done'))
   const navigator = { onLine: false }
   vi.stubGlobal('navigator', navigator)
-  expect(await outcome(withNetwork(operation))).toEqual(['no network available', 200])
+  expect(await outcome(withNetwork(operation))).toEqual([new Error('no network available'), 200])
   expect(operation).not.toHaveBeenCalled()
 
   setTimeout(() => (navigator.onLine = true), 70)
   expect(await outcome(withNetwork(operation))).toEqual(['done', 110])
-  expect(await outcome(withNetwork(() => after(2000, 'late')))).toEqual(['a timeout occurred', 1000])
+  expect(await outcome(withNetwork(() => after(2000, 'late')))).toEqual([new TimeoutError('a timeout occurred'), 1000])
 })

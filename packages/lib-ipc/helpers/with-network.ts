@@ -16,6 +16,6 @@ export async function withNetwork<Value>(
   if (!isOnline()) {
     await pollUntil(isOnline, waitMs).catch(() => logger.warn(`no network found, after waiting ${waitMs} ms`))
   }
-  if (!isOnline()) throw 'no network available'
+  if (!isOnline()) throw new Error('no network available')
   return withTimeout(operation(), limitMs, 'a timeout occurred')
 }

@@ -3,7 +3,7 @@ import { on } from 'node:events'
 import fs, { type FileHandle } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { logPipeline } from './log-pipeline.ts'
-import { errorTrackingKey, type LogProcessor } from './log-record.ts'
+import type { LogProcessor } from './log-record.ts'
 import { rootLogger } from './logger.ts'
 import { isAboutMissingService, parseEngineLine } from './parse-engine-line.ts'
 
@@ -30,7 +30,7 @@ export class ChromiumLogTail {
       logger.debug('Following the engine log')
       await this.#follow(file)
     } catch (error) {
-      if (!this.#end.signal.aborted) logger.error('The tail module returned an error', { [errorTrackingKey]: error })
+      if (!this.#end.signal.aborted) logger.report('The tail module returned an error', error)
     }
   }
 

@@ -41,6 +41,19 @@ test('the processor added last sees a record first, and a group passes the same 
   expect(records.map(({ message }) => message)).toEqual(['passes', 'passes'])
 })
 
+test('a report tracks the error, and also prints a cause that is no error', () => {
+  const { records, logger } = recordingLogger()
+  const error = new Error('broken')
+  logger.report('failed', error, { id: 1 })
+  logger.report('failed', 'timeout', { id: 1 }, 'warn')
+  expect(records.map(({ level, context }) => [level, context])).toEqual([
+    ['error', { id: 1, [errorTrackingKey]: error }],
+    ['warn', { id: 1, error: 'timeout', [errorTrackingKey]: 'timeout' }],
+  ])
+  logger.report('late')
+  expect(errorTrackingKey in records[2]!.context).toBe(true)
+})
+
 test('errorIfFails and warnIfFails return the result, or log the failure and return undefined', async () => {
   const { records, logger } = recordingLogger()
   const error = new Error('broken')

@@ -49,13 +49,16 @@ export class Logger {
     this.processLog(LogLevel.Error, message, context)
   }
 
+  /** Logs a failure and sends it to error reporting. Without an error, the message is all that is known. */
+  report(message: string, error?: unknown, details?: LogContext, level: LogLevel = LogLevel.Error): void {
+    // The pipeline prints a tracked value only if it is an Error.
+    const cause = error === undefined || error instanceof Error ? {} : { error }
+    this.processLog(level, message, { ...cause, ...details, [errorTrackingKey]: error })
+  }
+
   /** Logs and reports the work's failure, and then resolves with undefined. The caller need not await it. */
   errorIfFails<Result>(message: string, work: Work<Result>): Promise<Result | undefined> {
-    return start(work).catch((error: unknown) => {
-      // The pipeline prints a tracked value only if it is an Error.
-      this.error(message, { ...(error instanceof Error ? {} : { error }), [errorTrackingKey]: error })
-      return undefined
-    })
+    return start(work).catch((error: unknown) => void this.report(message, error))
   }
 
   /** Like `errorIfFails`, for failures that are expected now and then: logs a warning and reports nothing. */

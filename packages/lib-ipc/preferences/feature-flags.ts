@@ -1,5 +1,4 @@
 import type { FeatureFlags } from '../contracts/types/preferences.ts'
-import { errorTrackingKey } from '../logging/log-record.ts'
 import { rootLogger } from '../logging/logger.ts'
 import { LocalStorageKey } from './local-storage-key.ts'
 
@@ -34,7 +33,7 @@ function parseStored(text: string): object {
   try {
     return (JSON.parse(text) as object | null) ?? {}
   } catch (error) {
-    logger.error(`Error parsing persisted feature flags: ${String(error)}`, { [errorTrackingKey]: error })
+    logger.report(`Error parsing persisted feature flags: ${String(error)}`, error)
     return {}
   }
 }

@@ -5,7 +5,6 @@ import { stayOnlineWithLocalCloud } from '@orvelle/lib-ipc/helpers/stay-online-w
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
 import { uploadBuffer } from '@orvelle/lib-ipc/logging/log-pipeline.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'
 import { PortContactRegistry } from '@orvelle/lib-ipc/rpc/port-contact-registry.ts'
@@ -28,7 +27,7 @@ try {
   await startBackground(tolvaneService)
   sendIpcReady()
 } catch (error) {
-  logger.error('Failed to start the background renderer', { [errorTrackingKey]: error })
+  logger.report('Failed to start the background renderer', error)
   // This window is hidden. Closing it before the ready signal is how the main process learns of the failure.
   await new ReflexiveWindowClient().close()
 }

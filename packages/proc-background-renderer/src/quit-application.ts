@@ -1,7 +1,6 @@
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
@@ -30,6 +29,6 @@ async function leaveConferences(conferences: Pick<JitsiBackendFacade, 'inConfere
     logger.info('Attempting to leave conferece.')
     await conferences.leave()
   } catch (error) {
-    logger.warn('Error while leaving the conference during quit', { [errorTrackingKey]: error })
+    logger.report('Error while leaving the conference during quit', error, {}, 'warn')
   }
 }

@@ -2,7 +2,6 @@ import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-servic
 import { nativeInput } from '@orvelle/lib-ipc/contracts/native-input.ts'
 import { orvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
 import { remoteControlTelemetry } from '@orvelle/lib-ipc/contracts/remote-control-telemetry.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { startLogUpload } from '@orvelle/lib-ipc/logging/start-log-upload.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
@@ -20,5 +19,5 @@ try {
   )
   sendIpcReady()
 } catch (error) {
-  logger.error('Failed to initialize remote control process', { [errorTrackingKey]: error })
+  logger.report('Failed to initialize remote control process', error)
 }

@@ -1,5 +1,4 @@
 import { localStorageClient } from '@orvelle/lib-ipc/contracts/local-storage.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { screen } from '@orvelle/shell/electron.ts'
 import { asFractionsOf, isWorthRemembering } from './session-window-bounds.ts'
@@ -17,7 +16,7 @@ export function rememberedBounds({ window, options: { zoom = 1 } }: NewWindow): 
     logger.info('Persisting bounds.', { bounds, zoom })
     const display = screen.getDisplayNearestPoint(bounds).bounds
     write(JSON.stringify(asFractionsOf(display, bounds))).catch((error: unknown) =>
-      logger.warn('The session window will not reopen where it was', { [errorTrackingKey]: error }),
+      logger.report('The session window will not reopen where it was', error, {}, 'warn'),
     )
   }
   const wait = () => {

@@ -1,5 +1,4 @@
 import type { SessionFeedbackRecord } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { addDoc, deleteField, FieldPath, serverTimestamp, updateDoc } from 'firebase/firestore'
 import { collectionAt, documentAt } from './stored.ts'
@@ -10,7 +9,7 @@ export async function collectSessionFeedback(feedback: SessionFeedbackRecord): P
   try {
     await addDoc(collectionAt('session-feedback'), feedback)
   } catch (error) {
-    logger.error(`Unable to collect session feedback: ${String(error)}`, { [errorTrackingKey]: error })
+    logger.report(`Unable to collect session feedback: ${String(error)}`, error)
   }
 }
 
@@ -25,7 +24,6 @@ export async function cleanupResourceAllocation(orvelleId: string, endpointId: s
   try {
     await updateDoc(documentAt('session-resources', orvelleId), new FieldPath(endpointId), deleteField())
   } catch (error) {
-    const details = { orvelleId, endpointId, [errorTrackingKey]: error }
-    logger.error('Failed to delete resource allocation', details)
+    logger.report('Failed to delete resource allocation', error, { orvelleId, endpointId })
   }
 }

@@ -2,7 +2,6 @@ import { firebase } from '@orvelle/lib-ipc/contracts/firebase.ts'
 import { firebaseAuth } from '@orvelle/lib-ipc/contracts/firebase-auth.ts'
 import { firebaseConfig } from '@orvelle/lib-ipc/contracts/firebase-config.ts'
 import { orvelleCollection } from '@orvelle/lib-ipc/contracts/orvelle-collection.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { AuthService } from './accounts/auth-service.ts'
@@ -31,7 +30,7 @@ export function startCloudServices({ orvelleServerUrl, dataChannelProtocol }: Cl
   if (orvelleServerUrl) configuration.setOverrides({ videoServerUrl: orvelleServerUrl })
   if (dataChannelProtocol) configuration.setCustomDataChannelProtocol(dataChannelProtocol)
   configuration.initializeRemoteConfig().catch((error: unknown) => {
-    rootLogger.namespace('setup').error('Unable to initialize remote config', { [errorTrackingKey]: error })
+    rootLogger.namespace('setup').report('Unable to initialize remote config', error)
   })
   return { cloud, configuration }
 }

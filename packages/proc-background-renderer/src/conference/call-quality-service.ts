@@ -4,7 +4,6 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality.ts'
 import { ConferenceKind, type LocalConferenceStatistics } from '@orvelle/lib-ipc/contracts/types/conference.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
@@ -70,7 +69,7 @@ export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
     await this.#listen('av', signal)
     await this.#listen('capturer', signal)
     this.#pollTimings(signal).catch((error: unknown) => {
-      logger.warn('Failed to read the timings', { [errorTrackingKey]: error })
+      logger.report('Failed to read the timings', error, {}, 'warn')
     })
   }
 

@@ -3,7 +3,6 @@ import type { JitsiBackend } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { ConferenceKind, type ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
@@ -112,7 +111,7 @@ export class JitsiBackendFacade implements JitsiFacade {
   }
 }
 
-const logUnselected = (error: unknown) => logger.warn('Failed to select a video track', { [errorTrackingKey]: error })
+const logUnselected = (error: unknown) => logger.report('Failed to select a video track', error, {}, 'warn')
 
 /** The same record with the audio/video conference's own addresses and token. */
 const paramsOfAV = (params: ConferenceOpenParams): ConferenceOpenParams => ({

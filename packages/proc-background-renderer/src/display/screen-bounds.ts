@@ -3,7 +3,6 @@ import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { OrvelleDisplay, ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { overlapFraction, rectContainsRect } from '@orvelle/lib-surfaces/rectangles.ts'
@@ -108,10 +107,10 @@ function displayHolding(window: Bounds, displays: readonly OrvelleDisplay[]): Or
 async function spaceIdForDisplay(displayId: number): Promise<number> {
   try {
     const spaceId = await native.getSpaceIdForDisplay(displayId)
-    if (spaceId === unknownSpaceId) logger.error('Display SpaceId is -1', { displayId, [errorTrackingKey]: spaceId })
+    if (spaceId === unknownSpaceId) logger.report('Display SpaceId is -1', undefined, { displayId })
     return spaceId
   } catch (error) {
-    logger.error('Unable to obtain a space ID for display', { [errorTrackingKey]: error })
+    logger.report('Unable to obtain a space ID for display', error)
     return unknownSpaceId
   }
 }

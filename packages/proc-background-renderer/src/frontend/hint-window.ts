@@ -8,7 +8,6 @@ import {
   REMOTE_CONTROL_NOTIFICATION_HEIGHT,
   REMOTE_CONTROL_NOTIFICATION_WIDTH,
 } from '@orvelle/lib-ipc/helpers/app-constants.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
@@ -48,14 +47,14 @@ export class HintWindow {
         page.close()
       })
     } catch (error) {
-      if (!scope.hasEnded) logger.error('Failed to create the remote-control hint', { [errorTrackingKey]: error })
+      if (!scope.hasEnded) logger.report('Failed to create the remote-control hint', error)
     }
   }
 
   async updateRemoteControlHint(hint: RemoteControlHint): Promise<void> {
     const { visible, timeout, remoteControlEnabled, bounds, mediaSourceId } = hint
     if (!this.#open) {
-      if (visible) logger.error('Cannot show notification, no bwId', { [errorTrackingKey]: true })
+      if (visible) logger.report('Cannot show notification, no bwId')
       return
     }
     const { scope, bwId, page } = this.#open

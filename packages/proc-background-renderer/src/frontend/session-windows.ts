@@ -4,7 +4,6 @@ import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
@@ -136,9 +135,7 @@ export class SessionWindows {
       .catch((error: unknown) => {
         if (scope.hasEnded)
           return logger.info('Previous session start eventually errored out after being canceled, ignore')
-        logger.error(`startOrvelleSession(): sharing.connectToOrvelle() failed: ${error}`, {
-          [errorTrackingKey]: error,
-        })
+        logger.report(`startOrvelleSession(): sharing.connectToOrvelle() failed: ${error}`, error)
         scope.after(failedConnectDelayMs, () => void this.#abandon(scope))
       })
     await this.#deps.overlays.open()

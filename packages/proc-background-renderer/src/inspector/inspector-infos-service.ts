@@ -1,7 +1,6 @@
 import type { InspectorInfos } from '@orvelle/lib-ipc/contracts/inspector-infos.ts'
 import type { ScreenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import type { WindowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
@@ -58,7 +57,7 @@ export class InspectorInfosService implements InspectorInfos {
   reopenIfLeftOpen(): void {
     if (!localStorage.getItem(LocalStorageKey.INSPECTOR_OPEN)) return
     this.openInspector().catch((error: unknown) => {
-      logger.error('Failed to reopen the inspector', { [errorTrackingKey]: error })
+      logger.report('Failed to reopen the inspector', error)
     })
   }
 }

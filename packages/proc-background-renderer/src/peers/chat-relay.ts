@@ -4,7 +4,6 @@ import type { PageMessages } from '@orvelle/lib-ipc/contracts/chat-channels.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ChatMessage, RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { FileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { ChatHubClient, PageMessage } from '@orvelle/lib-ipc/rpc/chat-hub-client.ts'
@@ -41,7 +40,7 @@ export class ChatRelay {
     try {
       return await this.#chat.sendChatMessage(message)
     } catch (error) {
-      logger.error('Failed to send a chat message', { [errorTrackingKey]: error })
+      logger.report('Failed to send a chat message', error)
       return false
     }
   }
@@ -59,7 +58,7 @@ export class ChatRelay {
     void this.#files.add(async () => {
       this.#hub.ask(hubChannel, routedRecordOf(message, sender)).catch((error: unknown) => {
         const { event: messageType, fileId } = message
-        logger.error('Error routing file transfer message', { messageType, fileId, [errorTrackingKey]: error })
+        logger.report('Error routing file transfer message', error, { messageType, fileId })
       })
       await new Promise((resolve) => setTimeout(resolve))
     })

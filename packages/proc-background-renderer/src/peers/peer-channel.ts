@@ -1,4 +1,3 @@
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerHandlers, PeerMessage, PeerMessageEnvelope } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
@@ -39,10 +38,9 @@ export class PeerChannel {
     // This comes first, because an offer needs the channel that it may be the cause of.
     this.#router.createOrvelleDataChannel()
     this.#dispatch(msgPayload).catch((error: unknown) => {
-      logger.error('Error receiving data channel message', {
+      logger.report('Error receiving data channel message', error, {
         jid: this.peer.user.jid,
         messageType: msgPayload.event,
-        [errorTrackingKey]: error,
       })
     })
     if (transitMs !== undefined) ownTransport().durations.report('datachannel', msgPayload.event, transitMs)

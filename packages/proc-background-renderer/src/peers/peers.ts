@@ -1,7 +1,6 @@
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { PingResult, SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerParts } from './compose-peer.ts'
 import { PeerChannel } from './peer-channel.ts'
@@ -49,7 +48,7 @@ export class Peers {
       // Added last, so the member is off the list by the time its parts end.
       scope.add(() => this.#peers.delete(jid))
     } catch (error) {
-      logger.error('Failed to add a Orvelle for participant', { jid, [errorTrackingKey]: error })
+      logger.report('Failed to add a Orvelle for participant', error, { jid })
       scope.end()
       return
     }

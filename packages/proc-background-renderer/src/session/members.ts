@@ -1,7 +1,6 @@
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { BackendRole, type CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Peers } from '../peers/peers.ts'
 import { listedUsers, remoteUserOf } from './session-users.ts'
@@ -79,15 +78,14 @@ export class Members {
       }
       await scope.wait(session.window.onSessionUsersChanged({ localUser, remoteUsers }))
     } catch (error) {
-      if (!scope.hasEnded) logger.error('Failed to update gallery view with new users', { [errorTrackingKey]: error })
+      if (!scope.hasEnded) logger.report('Failed to update gallery view with new users', error)
     }
   }
 
   #addMember(session: Session, participant: CallParticipant): void {
     const { jid, name, colorId } = participant
-    const details = { jid, [errorTrackingKey]: true }
-    if (!name) logger.error('A user joined without a display name', details)
-    if (typeof colorId !== 'number') logger.error('A user joined without a valid color ID', details)
+    if (!name) logger.report('A user joined without a display name', undefined, { jid })
+    if (typeof colorId !== 'number') logger.report('A user joined without a valid color ID', undefined, { jid })
     const user = remoteUserOf(participant)
     session.remoteUsers.push(user)
     session.remoteUsersSeen.add(jid)

@@ -1,6 +1,5 @@
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { SessionEvents } from './session-events.ts'
 import type { Session } from './session.ts'
@@ -32,7 +31,7 @@ export class Transcription {
     const startsByItself = await this.#deps
       .shouldAutoStartTranscription(profile, orvelle.id)
       .catch((error: unknown) => {
-        logger.error('Failed to check if transcription should be auto started', { [errorTrackingKey]: error })
+        logger.report('Failed to check if transcription should be auto started', error)
         return false
       })
     if (scope.hasEnded) return false // The next room must not get this one's answer.

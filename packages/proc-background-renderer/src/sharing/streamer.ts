@@ -6,7 +6,6 @@ import type { WindowShareRequest } from '@orvelle/lib-ipc/contracts/types/sharin
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { isTerminal } from './filter-windows.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
@@ -69,7 +68,7 @@ export class Streamer {
     if (!this.isVideoStreaming || this.#isRestarting) return
     if (this.#retryCount >= maxRetryCount) {
       const text = 'Stream sharing retries exhausted. Remote stream still has not succeeded.'
-      return logger.error(text, { retryCount: this.#retryCount, maxRetryCount, [errorTrackingKey]: text })
+      return logger.report(text, undefined, { retryCount: this.#retryCount, maxRetryCount })
     }
     logger.info('Automatically toggling video stream', { retryCount: ++this.#retryCount, maxRetryCount })
     this.#isRestarting = true

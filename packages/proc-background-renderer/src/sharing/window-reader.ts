@@ -1,9 +1,8 @@
 import type { IpcRenderer } from 'electron'
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { type NativeWindowData, windowListChannels } from '@orvelle/lib-ipc/contracts/window-list.ts'
-import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
+import { TimeoutError, withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
@@ -17,7 +16,6 @@ const slowQueryMs = 1000
 const queryLimitMs = 2000
 const pollIntervalMs = 2000
 const timingIntervalMs = 1000
-const timedOut = new Error('The window list did not come in time')
 
 type MainProcess = Pick<IpcRenderer, 'invoke' | 'send' | 'on' | 'off'>
 
@@ -81,12 +79,12 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
     const slow = setTimeout(() => logLate('getWindowVisibleData took longer than 1 second'), slowQueryMs)
     try {
       const answer: Promise<NativeWindowData[]> = this.#main.invoke(windowListChannels.read)
-      const windows = await withTimeout(answer, queryLimitMs, timedOut)
+      const windows = await withTimeout(answer, queryLimitMs)
       this.#deliveredAt = Date.now()
       this.#queryDurationMs = this.#deliveredAt - start
       this.#deliver(windows.map((window) => withIdentity(window, this.#isTerminal(window.id))))
     } catch (error) {
-      if (error !== timedOut) return reportError('Window Data Pipeline error detected', error)
+      if (!(error instanceof TimeoutError)) return reportError('Window Data Pipeline error detected', error)
       this.#deliveredAt = Date.now()
       logLate('getWindowVisibleData took longer than 2 second, cancelling')
     } finally {
@@ -100,7 +98,7 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
   }
 }
 
-const logLate = (text: string) => logger.error(text, { [errorTrackingKey]: text })
+const logLate = (text: string) => logger.report(text)
 
 function withIdentity(window: NativeWindowData, isTerminal: boolean): WindowData {
   const surfaceType = isTerminal ? SurfaceType.TERMINAL : SurfaceType.WINDOW

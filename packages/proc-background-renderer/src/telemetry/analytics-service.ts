@@ -3,7 +3,6 @@ import type { SharingAction } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { getOSNameAndVersion } from '@orvelle/lib-ipc/helpers/os-info.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Mixpanel } from 'mixpanel-browser'
 
@@ -75,7 +74,7 @@ async function loadClient(token: string): Promise<Mixpanel | undefined> {
     client.init(token, { batch_requests: true })
     return client
   } catch (error) {
-    logger.error('Failed to load the analytics client', { [errorTrackingKey]: error })
+    logger.report('Failed to load the analytics client', error)
     return undefined
   }
 }

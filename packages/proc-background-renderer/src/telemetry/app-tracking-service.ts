@@ -2,7 +2,6 @@ import { ensureValue } from '@orvelle/lib-base/ensure-value.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { SharedWindowEntry } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { debounce, isEqual } from 'es-toolkit'
 import { MetricsEventTypes, type MetricsService } from './metrics-service.ts'
@@ -54,7 +53,7 @@ export class AppTrackingService {
   start(scope: Scope): void {
     const send = () =>
       this.#send(session).catch((error: unknown) => {
-        logger.error('Failed to send metrics for shared apps', { [errorTrackingKey]: error })
+        logger.report('Failed to send metrics for shared apps', error)
       })
     const session: TrackedSession = {
       scope,

@@ -1,7 +1,6 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { AppService } from '@orvelle/lib-ipc/contracts/app-service.ts'
 import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { debounce } from 'es-toolkit'
 import { installationFields, logger, type MeasuredSession, type PostMetrics } from './metrics.ts'
 
@@ -71,7 +70,7 @@ export class MetricsService {
       const responseText = await response.text()
       logger.error('addMetricsEvent was not OK', { responseStatus: response.status, responseText })
     } catch (error) {
-      logger.error('Failed calling addMetricsEvent cloud function', { [errorTrackingKey]: error })
+      logger.report('Failed calling addMetricsEvent cloud function', error)
     }
   }
 
@@ -97,4 +96,4 @@ export class MetricsService {
 /** A page without a title is named by its address, whose query can hold a room's name. */
 const withoutQuery = (name: string) => (URL.canParse(name) ? name.replace(/[?#].*/s, '') : name)
 
-const logAs = (failure: string) => (error: unknown) => void logger.error(failure, { [errorTrackingKey]: error })
+const logAs = (failure: string) => (error: unknown) => void logger.report(failure, error)

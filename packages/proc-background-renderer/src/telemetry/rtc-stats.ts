@@ -1,4 +1,3 @@
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { installationFields, logger, type MeasuredSession, type PostMetrics } from './metrics.ts'
 
 const quietMs = 5000
@@ -36,7 +35,7 @@ export class RtcStats {
   async #sendBatch(): Promise<void> {
     this.#deadline = undefined
     const session = this.#session()
-    if (!session) return logger.error('sendRtcState skipped - no user profile', { [errorTrackingKey]: true })
+    if (!session) return logger.report('sendRtcState skipped - no user profile')
     const { profile, orvelle } = session
     const reqId = crypto.randomUUID()
     const batch = this.#entries.splice(0)
@@ -48,7 +47,7 @@ export class RtcStats {
       logger.error('sendRtcStats was not OK', { reqId, responseStatus: response.status, responseText })
       this.#keepForNextBatch(batch, reqId)
     } catch (error) {
-      logger.error('Failed calling sendRtcStats cloud function', { reqId, [errorTrackingKey]: error })
+      logger.report('Failed calling sendRtcStats cloud function', error, { reqId })
     }
   }
 

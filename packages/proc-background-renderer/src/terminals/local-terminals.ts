@@ -5,7 +5,6 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { PeerHandlers, PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { belowTitleBar } from '@orvelle/lib-surfaces/terminal-frame.ts'
@@ -46,7 +45,7 @@ export class LocalTerminals {
     try {
       await this.#share(scope, await this.#open(scope, session.localUser))
     } catch (error) {
-      if (!scope.hasEnded) logger.error('Failed to share Pairshell window', { [errorTrackingKey]: error })
+      if (!scope.hasEnded) logger.report('Failed to share Pairshell window', error)
       scope.end()
     }
   }

@@ -4,7 +4,6 @@ import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
@@ -144,6 +143,6 @@ async function readNativeId(scope: Scope, bwId: number): Promise<number | undefi
     }
     if (attempt < nativeIdAttempts) await scope.sleep(nativeIdRetryMs * attempt)
   }
-  logger.error('Failed to read the native id of a new window', { [errorTrackingKey]: lastError })
+  logger.report('Failed to read the native id of a new window', lastError)
   return undefined
 }

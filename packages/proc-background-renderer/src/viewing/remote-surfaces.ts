@@ -3,7 +3,6 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { type SurfaceType, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { Peer } from '../peers/peer.ts'
@@ -116,7 +115,7 @@ export class RemoteSurfaces {
       onChange()
     } catch (error) {
       if (scope.hasEnded) return
-      logger.error('Failed to open remote window', { jid: this.#sharer.jid, wid, [errorTrackingKey]: error })
+      logger.report('Failed to open remote window', error, { jid: this.#sharer.jid, wid })
       this.#failedOpens.set(canonicalId, failures + 1)
       scope.end()
     }

@@ -3,7 +3,6 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { PairWindowNotices } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
@@ -63,7 +62,7 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences }:
 
     logger.info('Attaching stream to window', { wid, jid })
     conferences.attachStreamToWindow(jid, wid, window.ids.bwId, colorId, workArea, workArea).catch((error: unknown) => {
-      if (!scope.hasEnded) logger.error('Failed to attach stream to window', { jid, wid, [errorTrackingKey]: error })
+      if (!scope.hasEnded) logger.report('Failed to attach stream to window', error, { jid, wid })
     })
 
     return {

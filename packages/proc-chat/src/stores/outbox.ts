@@ -114,8 +114,8 @@ export const useOutbox = defineStore('outbox', () => {
 })
 
 async function handOver(request: ChatMessage): Promise<boolean> {
-  const timeout = new Error('SessionAPI timeout - gallery window may not be responding')
-  return withTimeout(session().sendChatMessage(request), sendTimeoutMs, timeout)
+  const late = 'SessionAPI timeout - gallery window may not be responding'
+  return withTimeout(session().sendChatMessage(request), sendTimeoutMs, late)
 }
 
 function ownMessage(text: string, parent: Message | undefined, entries: PendingAttachment[]): Message {

@@ -2,7 +2,6 @@ import { isError } from '@orvelle/lib-base/is-error.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { Gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
@@ -144,7 +143,7 @@ async function prepareJoin({ orvelle, localUser: profile, localAppSettings }: Jo
   try {
     useView().focusMode2024 = await remoteConfig().getUseFocusMode2024(profile.uid)
   } catch (error) {
-    logger.error('Could not get firebase feature flag; assuming focus mode is disabled.', { [errorTrackingKey]: error })
+    logger.report('Could not get firebase feature flag; assuming focus mode is disabled.', error)
   }
   if (profile.onJoin.shareAllWindowsOnJoin) {
     // The count is not needed: asking for it makes the session read the window list before it shares.

@@ -1,7 +1,6 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { type Logger, rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { compact, uniq } from 'es-toolkit'
@@ -57,7 +56,7 @@ export class VoicePlayer {
         return
       } catch (error) {
         if (this.#scope.hasEnded) return
-        this.#logger.error('Failed to set local audio output', { speakerDeviceId, [errorTrackingKey]: error })
+        this.#logger.report('Failed to set local audio output', error, { speakerDeviceId })
       }
     }
   }
@@ -105,12 +104,12 @@ export class VoicePlayer {
   }
 
   #onPlayFailed(stream: MediaStream, error: unknown): void {
-    const context = { playRetries: ++this.#playRetries, streamId: stream.id, [errorTrackingKey]: error }
+    const details = { playRetries: ++this.#playRetries, streamId: stream.id }
     if (this.#playRetries >= maxAttempts) {
-      this.#logger.error('Retries exceeded. Cannot play audio for user', context)
+      this.#logger.report('Retries exceeded. Cannot play audio for user', error, details)
       return
     }
-    this.#logger.error('Error playing user audio for user. Pausing & retrying', context)
+    this.#logger.report('Error playing user audio for user. Pausing & retrying', error, details)
     this.#element.pause()
     this.#scope.after(retryDelayMs, () => this.#enqueuePlay())
   }

@@ -1,7 +1,6 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { OrvelleJoinRequest } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
 import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
@@ -49,7 +48,7 @@ export const useJoin = defineStore('join', {
       try {
         await join(request)
       } catch (error) {
-        logger.error('Failed to join Orvelle session', { [errorTrackingKey]: error })
+        logger.report('Failed to join Orvelle session', error)
         showErrorBox(cannotStart, messageOf(error))
       } finally {
         logger.info('Finished attempting to join Orvelle session')

@@ -1,5 +1,4 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { onSnapshot, type Unsubscribe } from 'firebase/firestore'
 import { documentAt } from '../stored.ts'
@@ -15,5 +14,5 @@ export const followEmailVerification = (uid: string, onVerified: () => void): Un
       logger.info('Email successfully verified')
       onVerified()
     },
-    (error) => logger.error('Lost the email verification', { [errorTrackingKey]: error }),
+    (error) => logger.report('Lost the email verification', error),
   )

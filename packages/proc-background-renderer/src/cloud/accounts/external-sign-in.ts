@@ -1,6 +1,5 @@
 import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
 import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
@@ -44,7 +43,7 @@ export class ExternalSignIn {
     const { tokenId, creds } = await this.#flow.run(() => this.#shell.openExternal(page.href), readToken)
     const { user } = await enter(creds)
     deleteDoc(documentAt('login-tokens', tokenId)).catch((error: unknown) =>
-      logger.error(`Unable to delete the login token: ${String(error)}`, { [errorTrackingKey]: error }),
+      logger.report(`Unable to delete the login token: ${String(error)}`, error),
     )
     logger.info('signInWithExternalAuthProvider: Got credentials', { uid: user.uid })
     return user

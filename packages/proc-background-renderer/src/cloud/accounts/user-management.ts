@@ -1,5 +1,4 @@
 import type { UserManagementRequest } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
 import { type DocumentReference, onSnapshot, runTransaction, Timestamp, type Unsubscribe } from 'firebase/firestore'
@@ -42,7 +41,7 @@ export function followUserManagement(uid: string, onRequest: (request: UserManag
         onRequest(done)
       })
     },
-    (error) => logger.error('Lost the user management requests', { [errorTrackingKey]: error }),
+    (error) => logger.report('Lost the user management requests', error),
   )
 }
 
@@ -69,6 +68,6 @@ async function mark(record: DocumentReference<Requests>, index: number, done: Us
       transaction.update(record, { requests, lastUpdated: done.lastUpdated })
     })
   } catch (error) {
-    logger.error(`Failed to respond to user management request: ${String(error)}`, { [errorTrackingKey]: error })
+    logger.report(`Failed to respond to user management request: ${String(error)}`, error)
   }
 }

@@ -1,7 +1,6 @@
 import type { CallRecord } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
 import { addDoc, runTransaction, setDoc, updateDoc } from 'firebase/firestore'
@@ -41,7 +40,7 @@ export async function callUser({ caller, callee, expirationTimeout }: Call): Pro
     setDoc(room, orvelle),
   ])
   updateDoc(room, { metadata: { forCall: { callId } } }).catch((error: unknown) =>
-    logger.error(`Failed to update orvelle metadata: ${String(error)}`, { [errorTrackingKey]: error }),
+    logger.report(`Failed to update orvelle metadata: ${String(error)}`, error),
   )
   logger.info('Call to another user in progress', { callee, callId, orvelleId: orvelle.id, expirationTimeout })
   return orvelle

@@ -9,7 +9,6 @@ import type {
 import { isRetryableHttpStatus } from '@orvelle/lib-ipc/helpers/is-retryable-http-status.ts'
 import { retryWithBackoff } from '@orvelle/lib-ipc/helpers/retry.ts'
 import { addBreadcrumb, reportException } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { getDoc, getDocs } from 'firebase/firestore'
@@ -47,7 +46,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     try {
       return JSON.parse(text)
     } catch (error) {
-      logger.error('Error getting remote config object value', { key, [errorTrackingKey]: error })
+      logger.report('Error getting remote config object value', error, { key })
       const standard = new Map<string, unknown>(Object.entries(remoteConfigDefaults)).get(key)
       return JSON.parse(String(standard)) as unknown
     }
@@ -93,7 +92,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
       const stored = await getDoc(documentAt<{ value?: string }>('config', 'data-channel-protocol'))
       return stored.data()?.value ?? 'websocket'
     } catch (error) {
-      logger.error('Error fetching data-channel-protocol config value', { [errorTrackingKey]: error })
+      logger.report('Error fetching data-channel-protocol config value', error)
       return 'websocket'
     }
   }
@@ -103,7 +102,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
       const { docs } = await getDocs(collectionAt<Omit<VideoServerRecord, 'id'>>('video-servers'))
       return docs.map((server) => ({ ...server.data(), id: server.id }))
     } catch (error) {
-      logger.error('Error fetching video-servers Firebase data', { [errorTrackingKey]: error })
+      logger.report('Error fetching video-servers Firebase data', error)
       throw error
     }
   }
@@ -127,7 +126,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     const answer = await retryWithBackoff(ask, (given) => !isRetryableHttpStatus(given), { numAttempts: 3, taskName })
     if (!answer.ok) {
       const error = await cloudFunctionError(answer)
-      logger.error('Unable to retrieve video server configuration', { [errorTrackingKey]: error })
+      logger.report('Unable to retrieve video server configuration', error)
       throw error
     }
     const config = (await answer.json()) as VideoServerConfig

@@ -1,7 +1,6 @@
 import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { getOSNameAndVersion } from '@orvelle/lib-ipc/helpers/os-info.ts'
 import { powermonitorService } from '@orvelle/lib-ipc/contracts/powermonitor-service.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { onDisconnect, type OnDisconnect, onValue, ref, serverTimestamp, set } from 'firebase/database'
@@ -74,7 +73,7 @@ export class DevicePresence {
       logger.info('Added fallback value in case of disconnect')
     } catch (error) {
       this.#onDisconnect = undefined
-      logger.error('Failed to configure disconnect handler', { isOnline: this.#isOnline, [errorTrackingKey]: error })
+      logger.report('Failed to configure disconnect handler', error, { isOnline: this.#isOnline })
     }
   }
 
@@ -118,4 +117,4 @@ export class DevicePresence {
   }
 }
 
-const fail = (message: string) => (error: unknown) => logger.error(message, { [errorTrackingKey]: error })
+const fail = (message: string) => (error: unknown) => logger.report(message, error)

@@ -1,6 +1,5 @@
 import type { UserPresenceRecord } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'
 import { onSnapshot, type Unsubscribe } from 'firebase/firestore'
@@ -22,7 +21,7 @@ export class PresenceView {
         const view = found.data()
         if (view) this.#subscribers.emit(view)
       },
-      (error) => logger.error('Lost the presence of collaborators', { [errorTrackingKey]: error }),
+      (error) => logger.report('Lost the presence of collaborators', error),
     )
     this.#subscription = { stop, made: [channel, webContentsId, user] }
   }

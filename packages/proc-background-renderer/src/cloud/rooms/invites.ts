@@ -2,7 +2,6 @@ import type { MailRecord } from '@orvelle/lib-ipc/contracts/types/invitations.ts
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { getAppDistribution } from '@orvelle/lib-ipc/links/get-app-distribution.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { addDoc, getDoc, onSnapshot, type Unsubscribe } from 'firebase/firestore'
 import { cloudFunctionError } from '../functions/cloud-function-error.ts'
@@ -61,7 +60,7 @@ export class Invites {
 /** Makes the user a member of the room that the invite opens. */
 export async function applyOrvelleInvite(inviteId: string, user: UserProfile): Promise<{ orvelle?: OrvelleRecord }> {
   const fail = (error: unknown) => {
-    logger.error(`Failed to apply orvelle invite: ${String(error)}`, { [errorTrackingKey]: error })
+    logger.report(`Failed to apply orvelle invite: ${String(error)}`, error)
     return cannotInvite(error)
   }
   const request = { query: { 'invite-id': inviteId } }

@@ -1,6 +1,5 @@
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'
 import { onSnapshot, type Unsubscribe } from 'firebase/firestore'
@@ -35,7 +34,7 @@ export class RoomList {
 
   #listen(user: UserProfile): Unsubscribe {
     const fail = (error: unknown) => {
-      logger.error('Lost the orvelle list', { [errorTrackingKey]: error })
+      logger.report('Lost the orvelle list', error)
       this.#stop() // the next subscription restarts it
     }
     const stopRooms = onSnapshot(

@@ -1,5 +1,5 @@
 import { Scope } from '@orvelle/lib-base/scope.ts'
-import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
+import { TimeoutError, withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { RealtimeValues, Update } from '../../cloud/realtime-values.ts'
 
@@ -33,9 +33,9 @@ export async function runTransactionWithRetry<Value>(
 
 async function within<Value>(limitMs: number, promise: Promise<Value>): Promise<Value | typeof timedOut> {
   try {
-    return await withTimeout(promise, limitMs, timedOut)
+    return await withTimeout(promise, limitMs)
   } catch (error) {
-    if (error === timedOut) return timedOut
+    if (error instanceof TimeoutError) return timedOut
     throw error
   }
 }

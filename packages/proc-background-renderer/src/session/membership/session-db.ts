@@ -5,7 +5,6 @@ import { getOSInfo } from '@orvelle/lib-ipc/helpers/os-info.ts'
 import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
 import { Milestone } from '@orvelle/lib-ipc/tracing/milestone.ts'
@@ -162,7 +161,7 @@ export class SessionDB {
       logger.warn('cannot find local user in active list, was it dropped / disconnected???')
       this.#tryReconnect(jid, avJid)
     }
-    const onError = (error: unknown) => logger.error('Cannot watch the active users', { [errorTrackingKey]: error })
+    const onError = (error: unknown) => logger.report('Cannot watch the active users', error)
     scope.add(this.#database.watch(`${this.#path}/active`, onActive, onError))
 
     const entryPath = `${this.#path}/active/${jid}`
