@@ -4,7 +4,7 @@ import { traceWebrtc } from '@orvelle/lib-conference/statistics/trace-webrtc.ts'
 import { type JitsiBackend as Contract, jitsiBackend } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { type Hosted, registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { webContents } from '@orvelle/shell/electron.ts'
 import type { JitsiBackend } from './jitsi-backend.ts'
 
@@ -19,15 +19,18 @@ export class CaptureConference {
   #backend?: JitsiBackend
 
   serve(): void {
-    const call = async (name: string, args: unknown[]) => {
-      const operations = (await this.#load()) as unknown as Record<string, (...args: unknown[]) => unknown>
-      return operations[name]!(...args)
-    }
-    const names = Object.keys(jitsiBackend.properties)
-    const onceLoaded = Object.fromEntries(names.map((name) => [name, (...args: unknown[]) => call(name, args)]))
+    const onceLoaded = new Proxy({} as Omit<JitsiBackend, 'inConference'>, {
+      has: (_empty, name) => name !== 'inConference',
+      get:
+        (_empty, name: keyof Contract) =>
+        async (...args: unknown[]) => {
+          const backend = await this.#load()
+          return Reflect.apply(backend[name], backend, args)
+        },
+    })
     // A quit calls this, and must not trigger the load.
     const inConference = async () => (await this.#backend?.inConference()) ?? false
-    registerProxy(jitsiBackend, { ...onceLoaded, inConference } as unknown as Hosted<Contract>)
+    registerProxy(jitsiBackend, onceLoaded, { inConference })
   }
 
   /** Preloads the backend for the first session, after the Main Menu's initial requests have been served. */

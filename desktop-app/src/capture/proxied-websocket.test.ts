@@ -1,8 +1,8 @@
-import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
 import { type WebsocketProxy, websocketProxy } from '@orvelle/lib-ipc/contracts/websocket-proxy.ts'
 import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts'
-import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
+import { serveParts } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { expect, test, vi } from 'vitest'
@@ -20,11 +20,9 @@ class RealSocket extends DelegatingEventEmitter<EventsOf<WebsocketProxy>> {
   send = (message: unknown) => void this.sent.push(message)
 }
 let real: RealSocket
-registerProxy(
-  websocketFactory,
-  { createProxiedWebSocket: ({ id }) => void registerProxy(websocketProxy(id), real, background.transport) },
-  background.transport,
-)
+serveParts(background.transport, websocketFactory, [
+  { createProxiedWebSocket: ({ id }) => void serveParts(background.transport, websocketProxy(id), [real]) },
+])
 
 test('queues messages until the socket opens, then sends each once and in order', async () => {
   real = new RealSocket()

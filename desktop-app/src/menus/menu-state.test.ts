@@ -4,7 +4,7 @@ import { orvelleCollection } from '@orvelle/lib-ipc/contracts/orvelle-collection
 import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'
-import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { serveParts } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import type { ScreenService } from '../displays/screen-service.ts'
@@ -22,16 +22,14 @@ test('the menus follow a user from the log-in to the log-out', async () => {
   subscribeToUserProfile.mockImplementationOnce(() => {
     throw new Error('not yet')
   })
-  registerProxy(firebaseAuth, { subscribeToUserProfile } as never, background.transport)
-  registerProxy(
-    orvelleCollection,
+  serveParts(background.transport, firebaseAuth, [{ subscribeToUserProfile }])
+  serveParts(background.transport, orvelleCollection, [
     {
       orvelles,
       registerIpcListener: (channel: string) => rooms.on(channel),
       unregisterIpcListener: (channel: string) => rooms.off(channel),
-    } as never,
-    background.transport,
-  )
+    },
+  ])
 
   const state = new MenuState(new DelegatingEventEmitter() as unknown as ScreenService)
   const nextPoll = () => vi.advanceTimersByTimeAsync(1000)

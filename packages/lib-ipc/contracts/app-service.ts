@@ -1,12 +1,8 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import type { CpuAndMemInfo, MachineState } from './types/machine.ts'
 
-export interface AppService {
-  getCpuAndMemInfo(): Promise<CpuAndMemInfo>
-  getInitialMachineState(): Promise<MachineState>
-}
-
-export const appService = defineService<AppService>('app-service', {
-  getCpuAndMemInfo: 'function',
-  getInitialMachineState: 'function',
+export const appService = service('app-service', {
+  getCpuAndMemInfo: call<() => Promise<CpuAndMemInfo>>(),
+  getInitialMachineState: call<() => Promise<MachineState>>(),
 })
+export type AppService = Api<typeof appService>

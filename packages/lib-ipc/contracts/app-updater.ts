@@ -1,30 +1,20 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import type { AppUpdate } from './types/machine.ts'
 
-export interface AppUpdater {
-  cancelDownload(): Promise<void>
+export const appUpdater = service('app-updater', {
+  cancelDownload: call<() => Promise<void>>(),
   /** Returns the result of the last check. */
-  getUpdateAvailable(): Promise<AppUpdate | null>
-  checkIfUpdateAvailable(): Promise<AppUpdate | null>
-  downloadUpdateIfAvailable(): Promise<AppUpdate | null>
+  getUpdateAvailable: call<() => Promise<AppUpdate | null>>(),
+  checkIfUpdateAvailable: call<() => Promise<AppUpdate | null>>(),
+  downloadUpdateIfAvailable: call<() => Promise<AppUpdate | null>>(),
   /** Reports its progress on the channel `eventName` to the calling window. */
-  downloadReportingProgress(target: { eventName: string; webcontentsId: number } | null): Promise<AppUpdate | null>
-  installUpdate(): Promise<void>
+  downloadReportingProgress:
+    call<(target: { eventName: string; webcontentsId: number } | null) => Promise<AppUpdate | null>>(),
+  installUpdate: call<() => Promise<void>>(),
   /** Whether this version is too old to run, and whether it may be updated. */
-  needsUpdate(): Promise<{ needsUpdate: boolean; updateAllowed: boolean }>
+  needsUpdate: call<() => Promise<{ needsUpdate: boolean; updateAllowed: boolean }>>(),
   /** The release notes of a version, as Markdown. */
-  fetchWhatsNew(version: string): Promise<{ version: string; md: string } | null>
-  managedUpdateUrl(): Promise<string | undefined>
-}
-
-export const appUpdater = defineService<AppUpdater>('app-updater', {
-  cancelDownload: 'function',
-  getUpdateAvailable: 'function',
-  checkIfUpdateAvailable: 'function',
-  downloadUpdateIfAvailable: 'function',
-  downloadReportingProgress: 'function',
-  installUpdate: 'function',
-  needsUpdate: 'function',
-  fetchWhatsNew: 'function',
-  managedUpdateUrl: 'function',
+  fetchWhatsNew: call<(version: string) => Promise<{ version: string; md: string } | null>>(),
+  managedUpdateUrl: call<() => Promise<string | undefined>>(),
 })
+export type AppUpdater = Api<typeof appUpdater>

@@ -1,33 +1,23 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 
 /**
  * The chat-data folder, which the main process serves to the chat window alone. A path is relative to that folder or
  * absolute; one that leaves the folder is refused. Writing creates the missing folders.
  */
-export interface ChatFiles {
-  ensureFolder(path: string): Promise<void>
+export const chatFiles = service('chat-files', {
+  ensureFolder: call<(path: string) => Promise<void>>(),
   /** The files of a folder, without its subfolders. */
-  list(folder: string): Promise<{ name: string; size: number }[]>
+  list: call<(folder: string) => Promise<{ name: string; size: number }[]>>(),
   /** Returns undefined when there is no such file. */
-  read(path: string): Promise<Uint8Array<ArrayBuffer> | undefined>
+  read: call<(path: string) => Promise<Uint8Array<ArrayBuffer> | undefined>>(),
   /** Atomic: a crash leaves the old file or the new one. */
-  replace(path: string, text: string): Promise<void>
+  replace: call<(path: string, text: string) => Promise<void>>(),
   /** Returns the absolute path, or undefined when the name is taken. */
-  create(path: string, bytes: Uint8Array): Promise<string | undefined>
-  move(from: string, to: string): Promise<void>
+  create: call<(path: string, bytes: Uint8Array) => Promise<string | undefined>>(),
+  move: call<(from: string, to: string) => Promise<void>>(),
   /** A missing file is not an error. */
-  remove(path: string): Promise<void>
+  remove: call<(path: string) => Promise<void>>(),
   /** Opens the file with the system's default program; returns the system's error text, or "". */
-  open(path: string): Promise<string>
-}
-
-export const chatFiles = defineService<ChatFiles>('chat-files', {
-  ensureFolder: 'function',
-  list: 'function',
-  read: 'function',
-  replace: 'function',
-  create: 'function',
-  move: 'function',
-  remove: 'function',
-  open: 'function',
+  open: call<(path: string) => Promise<string>>(),
 })
+export type ChatFiles = Api<typeof chatFiles>

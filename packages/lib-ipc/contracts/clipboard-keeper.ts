@@ -1,16 +1,12 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 
 /**
  * Keeps the user's clipboard, with all its formats, while a member's paste or copy passes through it. The main process
  * serves it to the background process alone.
  */
-export interface ClipboardKeeper {
+export const clipboardKeeper = service('clipboard-keeper', {
   /** Saves the clipboard and empties it. */
-  setAside(): Promise<void>
-  restore(): Promise<void>
-}
-
-export const clipboardKeeper = defineService<ClipboardKeeper>('clipboard-keeper', {
-  setAside: 'function',
-  restore: 'function',
+  setAside: call<() => Promise<void>>(),
+  restore: call<() => Promise<void>>(),
 })
+export type ClipboardKeeper = Api<typeof clipboardKeeper>

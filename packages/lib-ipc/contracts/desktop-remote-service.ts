@@ -6,35 +6,24 @@ import type {
   SourcesOptions,
 } from 'electron'
 import type { BuildEnvironment } from '../helpers/build-environment.ts'
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import type { DesktopCaptureSource, DisplaySnapshot } from './types/displays.ts'
 
 export interface SnapshotOptions {
   thumbnailSize: { maxWidth: number; maxHeight: number }
 }
 
-export interface DesktopRemoteService {
-  showMessageBox(options: MessageBoxOptions): Promise<MessageBoxReturnValue>
-  showErrorBox(box: { title: string; content: string }): Promise<void>
+export const desktopRemoteService = service('desktop-remote-service', {
+  showMessageBox: call<(options: MessageBoxOptions) => Promise<MessageBoxReturnValue>>(),
+  showErrorBox: call<(box: { title: string; content: string }) => Promise<void>>(),
   /** The dialog is attached to the window with that id, if it still exists. */
-  showOpenDialog(windowId: number, options: OpenDialogOptions): Promise<OpenDialogReturnValue>
-  setNativeTheme(source: 'system' | 'light' | 'dark'): Promise<void>
+  showOpenDialog: call<(windowId: number, options: OpenDialogOptions) => Promise<OpenDialogReturnValue>>(),
+  setNativeTheme: call<(source: 'system' | 'light' | 'dark') => Promise<void>>(),
   /** Whether a DNS query finds the installation's probe host. */
-  probeNetwork(): Promise<boolean>
-  getArgv(): Promise<string[]>
-  getEnvVariable<Name extends keyof BuildEnvironment>(name: Name): Promise<BuildEnvironment[Name]>
-  getDesktopCapturerSources(options: SourcesOptions): Promise<DesktopCaptureSource[]>
-  getDisplaySnapshots(options: SnapshotOptions): Promise<{ displays: DisplaySnapshot[] }>
-}
-
-export const desktopRemoteService = defineService<DesktopRemoteService>('desktop-remote-service', {
-  showMessageBox: 'function',
-  showErrorBox: 'function',
-  showOpenDialog: 'function',
-  setNativeTheme: 'function',
-  probeNetwork: 'function',
-  getArgv: 'function',
-  getEnvVariable: 'function',
-  getDesktopCapturerSources: 'function',
-  getDisplaySnapshots: 'function',
+  probeNetwork: call<() => Promise<boolean>>(),
+  getArgv: call<() => Promise<string[]>>(),
+  getEnvVariable: call<<Name extends keyof BuildEnvironment>(name: Name) => Promise<BuildEnvironment[Name]>>(),
+  getDesktopCapturerSources: call<(options: SourcesOptions) => Promise<DesktopCaptureSource[]>>(),
+  getDisplaySnapshots: call<(options: SnapshotOptions) => Promise<{ displays: DisplaySnapshot[] }>>(),
 })
+export type DesktopRemoteService = Api<typeof desktopRemoteService>

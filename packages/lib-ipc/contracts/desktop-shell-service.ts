@@ -1,10 +1,7 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 
-export interface DesktopShellService {
+export const desktopShellService = service('desktop-shell-service', {
   /** Opens the URL in the system's default application. */
-  openExternal(url: string): Promise<void>
-}
-
-export const desktopShellService = defineService<DesktopShellService>('desktop-shell-service', {
-  openExternal: 'function',
+  openExternal: call<(url: string) => Promise<void>>(),
 })
+export type DesktopShellService = Api<typeof desktopShellService>

@@ -1,21 +1,15 @@
-import type { Emits } from '@orvelle/lib-base/emitter.ts'
-import { defineService, eventFunctions } from '../rpc/service-descriptor.ts'
+import { type Api, call, events, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 import type { FeatureFlags } from './types/preferences.ts'
 
 type Setting = { flag: keyof FeatureFlags; value: boolean }
 
-export interface FeatureFlagsService extends Emits<{ 'feature-flag-changed': [setting: Setting] }> {
-  setFeatureFlag(setting: Setting): Promise<void>
-  getFeatureFlag(flag: keyof FeatureFlags): Promise<boolean>
-  getFeatureFlags(): Promise<FeatureFlags>
-}
-
-export const featureFlags = defineService<FeatureFlagsService>('feature-flags', {
-  setFeatureFlag: 'function',
-  getFeatureFlag: 'function',
-  getFeatureFlags: 'function',
-  ...eventFunctions,
+export const featureFlags = service('feature-flags', {
+  ...events<{ 'feature-flag-changed': [setting: Setting] }>(),
+  setFeatureFlag: call<(setting: Setting) => Promise<void>>(),
+  getFeatureFlag: call<(flag: keyof FeatureFlags) => Promise<boolean>>(),
+  getFeatureFlags: call<() => Promise<FeatureFlags>>(),
 })
+export type FeatureFlagsService = Api<typeof featureFlags>
 
 export const featureFlagsClient = windowHosted(featureFlags, 'main', { timeoutMs: 30_000 })

@@ -1,5 +1,4 @@
-import type { Emits } from '@orvelle/lib-base/emitter.ts'
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, events, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 import type { LoginMethod, UserManagementRequest, UserProfile } from './types/accounts.ts'
 
@@ -10,40 +9,26 @@ type UserEvents = {
 }
 
 /** Signs the user in and out. Every operation that returns a profile also notifies the profile's subscribers. */
-export interface FirebaseAuth extends Emits<UserEvents> {
+export const firebaseAuth = service('firebase-auth', {
+  ...events<UserEvents>(),
   /** Subscribers pass an IPC channel and their WebContents id, or null in the main process. */
-  subscribeToUserProfile(channel: string, webContentsId: number | null): Promise<void>
-  unsubscribeFromUserProfile(channel: string, webContentsId: number | null): Promise<void>
-  detectLoggedInUser(): Promise<UserProfile | null>
-  signInWithExternalAuthProvider(providerId: string, loginPage: string, userName?: string): Promise<UserProfile>
+  subscribeToUserProfile: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
+  unsubscribeFromUserProfile: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
+  detectLoggedInUser: call<() => Promise<UserProfile | null>>(),
+  signInWithExternalAuthProvider:
+    call<(providerId: string, loginPage: string, userName?: string) => Promise<UserProfile>>(),
   /** Passes the id of the token that an external login page stored in the cloud. */
-  authCredentialsReceived(loginTokenId: string): Promise<void>
-  cancelWaitingForLoginToken(): Promise<void>
+  authCredentialsReceived: call<(loginTokenId: string) => Promise<void>>(),
+  cancelWaitingForLoginToken: call<() => Promise<void>>(),
   /** Returns undefined if the address has no account. */
-  fetchSignInMethodsForEmail(email: string): Promise<LoginMethod | undefined>
-  signInWithEmail(email: string, password: string): Promise<UserProfile>
-  signUpWithEmail(email: string, password: string, name: string): Promise<UserProfile>
-  passwordReset(email: string): Promise<void>
-  signOut(): Promise<void>
+  fetchSignInMethodsForEmail: call<(email: string) => Promise<LoginMethod | undefined>>(),
+  signInWithEmail: call<(email: string, password: string) => Promise<UserProfile>>(),
+  signUpWithEmail: call<(email: string, password: string, name: string) => Promise<UserProfile>>(),
+  passwordReset: call<(email: string) => Promise<void>>(),
+  signOut: call<() => Promise<void>>(),
   /** Returns whether the mail was sent. */
-  sendEmailVerification(): Promise<boolean>
-}
-
-export const firebaseAuth = defineService<FirebaseAuth>('firebase-auth', {
-  subscribeToUserProfile: 'function',
-  unsubscribeFromUserProfile: 'function',
-  on: 'event-function',
-  removeAllListeners: 'event-function',
-  detectLoggedInUser: 'function',
-  signInWithExternalAuthProvider: 'function',
-  authCredentialsReceived: 'function',
-  cancelWaitingForLoginToken: 'function',
-  fetchSignInMethodsForEmail: 'function',
-  signInWithEmail: 'function',
-  signUpWithEmail: 'function',
-  passwordReset: 'function',
-  signOut: 'function',
-  sendEmailVerification: 'function',
+  sendEmailVerification: call<() => Promise<boolean>>(),
 })
+export type FirebaseAuth = Api<typeof firebaseAuth>
 
 export const firebaseAuthClient = windowHosted(firebaseAuth, 'db')

@@ -1,4 +1,4 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 import type { ApiToken, UserProfile } from './types/accounts.ts'
 import type { Friendship } from './types/collaborators.ts'
@@ -6,85 +6,52 @@ import type { OrvelleRecord } from './types/rooms.ts'
 import type { SessionFeedbackRecord } from './types/session.ts'
 
 /** The cloud's data. Subscribers pass an IPC channel and their WebContents id, or null in the main process. */
-export interface Firebase {
-  saveUserDataInFirestore(profile: UserProfile): Promise<void>
-  fetchUserDataFromFirestore(user: UserProfile): Promise<UserProfile | null>
-  createOrvelle(user: UserProfile, name: string, password?: string, ephemeral?: boolean): Promise<OrvelleRecord>
-  isValidInviteId(inviteId: string): Promise<boolean>
-  updateOrvelle(orvelle: OrvelleRecord, user: UserProfile): Promise<void>
+export const firebase = service('firebase', {
+  saveUserDataInFirestore: call<(profile: UserProfile) => Promise<void>>(),
+  fetchUserDataFromFirestore: call<(user: UserProfile) => Promise<UserProfile | null>>(),
+  createOrvelle:
+    call<(user: UserProfile, name: string, password?: string, ephemeral?: boolean) => Promise<OrvelleRecord>>(),
+  isValidInviteId: call<(inviteId: string) => Promise<boolean>>(),
+  updateOrvelle: call<(orvelle: OrvelleRecord, user: UserProfile) => Promise<void>>(),
   /** Removes the user from the room's members. */
-  deleteOrvelle(orvelle: OrvelleRecord, user: UserProfile): Promise<void>
-  sendEmailInvites(emails: string[], inviteLink: string, inviteId: string, inviterName: string): Promise<void>
-  subscribeToOrvelles(channel: string, webContentsId: number | null, user: UserProfile): Promise<void>
-  unsubscribeFromOrvelles(channel: string, webContentsId: number | null): Promise<void>
-  subscribeToUserPresence(channel: string, webContentsId: number | null, user: UserProfile): Promise<void>
-  unsubscribeFromUserPresence(channel: string, webContentsId: number | null): Promise<void>
-  fetchOrvellesOfUser(user: UserProfile): Promise<OrvelleRecord[]>
+  deleteOrvelle: call<(orvelle: OrvelleRecord, user: UserProfile) => Promise<void>>(),
+  sendEmailInvites:
+    call<(emails: string[], inviteLink: string, inviteId: string, inviterName: string) => Promise<void>>(),
+  subscribeToOrvelles: call<(channel: string, webContentsId: number | null, user: UserProfile) => Promise<void>>(),
+  unsubscribeFromOrvelles: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
+  subscribeToUserPresence: call<(channel: string, webContentsId: number | null, user: UserProfile) => Promise<void>>(),
+  unsubscribeFromUserPresence: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
+  fetchOrvellesOfUser: call<(user: UserProfile) => Promise<OrvelleRecord[]>>(),
   /** Returns the invite id. */
-  generateOrvelleInvite(orvelle: OrvelleRecord, user: UserProfile): Promise<string>
+  generateOrvelleInvite: call<(orvelle: OrvelleRecord, user: UserProfile) => Promise<string>>(),
   /** Makes the user a member of the room that the invite opens. */
-  applyOrvelleInvite(inviteId: string, user: UserProfile): Promise<{ orvelle?: OrvelleRecord }>
+  applyOrvelleInvite: call<(inviteId: string, user: UserProfile) => Promise<{ orvelle?: OrvelleRecord }>>(),
   /** Takes a data URL and returns the URL of the stored picture. */
-  uplodUserImage(user: UserProfile, picture: string): Promise<string>
-  enableUserPresence(user: UserProfile, deviceId: string): Promise<void>
-  disableUserPresence(): Promise<void>
-  changePresenceStatus(status: 'online' | 'offline'): Promise<void>
-  collectSessionFeedback(feedback: SessionFeedbackRecord): Promise<void>
-  requestFriend(user: UserProfile, friendUid: string): Promise<Friendship>
-  answerFriendRequest(user: UserProfile, requesterUid: string, answer: 'accepted' | 'rejected'): Promise<Friendship>
+  uplodUserImage: call<(user: UserProfile, picture: string) => Promise<string>>(),
+  enableUserPresence: call<(user: UserProfile, deviceId: string) => Promise<void>>(),
+  disableUserPresence: call<() => Promise<void>>(),
+  changePresenceStatus: call<(status: 'online' | 'offline') => Promise<void>>(),
+  collectSessionFeedback: call<(feedback: SessionFeedbackRecord) => Promise<void>>(),
+  requestFriend: call<(user: UserProfile, friendUid: string) => Promise<Friendship>>(),
+  answerFriendRequest:
+    call<(user: UserProfile, requesterUid: string, answer: 'accepted' | 'rejected') => Promise<Friendship>>(),
   /** Returns the call's room. */
-  callUser(call: { caller: UserProfile; callee: string; expirationTimeout: number }): Promise<OrvelleRecord>
-  confirmCall(user: UserProfile, callId: string): Promise<void>
-  cancelCall(user: UserProfile, callId: string): Promise<void>
-  acceptCall(user: UserProfile, callerUid: string, callId: string): Promise<void>
-  declineCall(user: UserProfile, callerUid: string, callId: string): Promise<void>
-  inviteUserWithEmail(user: UserProfile, email: string): Promise<unknown>
-  requestNewAPIToken(user: UserProfile, note: string): Promise<ApiToken>
-  getAllAPITokens(user: UserProfile): Promise<ApiToken[]>
-  revokeAPIToken(user: UserProfile, tokenId: string): Promise<unknown>
-  disableRealTimeDatabase(): Promise<void>
-  enableRealTimeDatabase(): Promise<void>
-  getFirebaseEnv(): Promise<'dev' | 'prod'>
-  keepAliveResourceAllocation(orvelleId: string, endpointId: string): Promise<void>
-  cleanupResourceAllocation(orvelleId: string, endpointId: string): Promise<void>
-}
-
-export const firebase = defineService<Firebase>('firebase', {
-  saveUserDataInFirestore: 'function',
-  fetchUserDataFromFirestore: 'function',
-  createOrvelle: 'function',
-  isValidInviteId: 'function',
-  updateOrvelle: 'function',
-  deleteOrvelle: 'function',
-  sendEmailInvites: 'function',
-  subscribeToOrvelles: 'function',
-  unsubscribeFromOrvelles: 'function',
-  subscribeToUserPresence: 'function',
-  unsubscribeFromUserPresence: 'function',
-  fetchOrvellesOfUser: 'function',
-  generateOrvelleInvite: 'function',
-  applyOrvelleInvite: 'function',
-  uplodUserImage: 'function',
-  enableUserPresence: 'function',
-  disableUserPresence: 'function',
-  changePresenceStatus: 'function',
-  collectSessionFeedback: 'function',
-  requestFriend: 'function',
-  answerFriendRequest: 'function',
-  callUser: 'function',
-  confirmCall: 'function',
-  cancelCall: 'function',
-  acceptCall: 'function',
-  declineCall: 'function',
-  inviteUserWithEmail: 'function',
-  requestNewAPIToken: 'function',
-  getAllAPITokens: 'function',
-  revokeAPIToken: 'function',
-  disableRealTimeDatabase: 'function',
-  enableRealTimeDatabase: 'function',
-  getFirebaseEnv: 'function',
-  keepAliveResourceAllocation: 'function',
-  cleanupResourceAllocation: 'function',
+  callUser:
+    call<(call: { caller: UserProfile; callee: string; expirationTimeout: number }) => Promise<OrvelleRecord>>(),
+  confirmCall: call<(user: UserProfile, callId: string) => Promise<void>>(),
+  cancelCall: call<(user: UserProfile, callId: string) => Promise<void>>(),
+  acceptCall: call<(user: UserProfile, callerUid: string, callId: string) => Promise<void>>(),
+  declineCall: call<(user: UserProfile, callerUid: string, callId: string) => Promise<void>>(),
+  inviteUserWithEmail: call<(user: UserProfile, email: string) => Promise<unknown>>(),
+  requestNewAPIToken: call<(user: UserProfile, note: string) => Promise<ApiToken>>(),
+  getAllAPITokens: call<(user: UserProfile) => Promise<ApiToken[]>>(),
+  revokeAPIToken: call<(user: UserProfile, tokenId: string) => Promise<unknown>>(),
+  disableRealTimeDatabase: call<() => Promise<void>>(),
+  enableRealTimeDatabase: call<() => Promise<void>>(),
+  getFirebaseEnv: call<() => Promise<'dev' | 'prod'>>(),
+  keepAliveResourceAllocation: call<(orvelleId: string, endpointId: string) => Promise<void>>(),
+  cleanupResourceAllocation: call<(orvelleId: string, endpointId: string) => Promise<void>>(),
 })
+export type Firebase = Api<typeof firebase>
 
 export const firebaseClient = windowHosted(firebase, 'db')

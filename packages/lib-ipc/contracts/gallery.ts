@@ -1,4 +1,4 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service, value } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 import type { AudioLevelEvent } from './types/conference.ts'
 import type { CallQualityDescriptor } from './types/call-quality.ts'
@@ -11,233 +11,126 @@ import type { SharedWindowEntry } from './types/sharing.ts'
 import type { UserProfile } from './types/accounts.ts'
 
 /** The session window's store: its operations, each with one argument at most, and its state. */
-export interface Gallery {
-  addTransparentBorder(): Promise<void>
-  bringOnboardingToFront(): Promise<void>
-  bringToFrontAndMaybeFollow(user: SessionUser): Promise<void>
-  bringToFrontByJid(jid: string): Promise<void>
-  changeCamera(deviceId: string): Promise<void>
-  changeMicrophone(deviceId: string): Promise<void>
-  changeSpeakers(deviceId: string): Promise<void>
-  closeContextMenu(): Promise<void>
+export const gallery = service('gallery', {
+  addTransparentBorder: call<() => Promise<void>>(),
+  bringOnboardingToFront: call<() => Promise<void>>(),
+  bringToFrontAndMaybeFollow: call<(user: SessionUser) => Promise<void>>(),
+  bringToFrontByJid: call<(jid: string) => Promise<void>>(),
+  changeCamera: call<(deviceId: string) => Promise<void>>(),
+  changeMicrophone: call<(deviceId: string) => Promise<void>>(),
+  changeSpeakers: call<(deviceId: string) => Promise<void>>(),
+  closeContextMenu: call<() => Promise<void>>(),
   /** With `quiet` the tutorial continues. */
-  closeOnboardingGame(quiet?: boolean): Promise<void>
-  connectToOrvelle(
-    request: OrvelleJoinRequest & { localUser: UserProfile; localAppSettings: LocalAppSettings },
-  ): Promise<void>
-  createPairshell(): Promise<void>
-  createGameWindow(): Promise<void>
-  createShareBox(): Promise<void>
-  cycleViewBackward(): Promise<void>
-  cycleViewForward(): Promise<void>
-  disableRemoteControl(): Promise<void>
-  disableScreenStream(user: SessionUser): Promise<void>
-  disableUserDevices(): Promise<void>
-  enableRemoteControl(): Promise<void>
-  exitTour(): Promise<void>
-  exitTutorial(): Promise<void>
-  getActiveOrvelle(): Promise<OrvelleRecord | null>
-  getPeopleSharing(): Promise<SessionUser[] | null>
-  highlightWindow(): Promise<void>
+  closeOnboardingGame: call<(quiet?: boolean) => Promise<void>>(),
+  connectToOrvelle:
+    call<
+      (request: OrvelleJoinRequest & { localUser: UserProfile; localAppSettings: LocalAppSettings }) => Promise<void>
+    >(),
+  createPairshell: call<() => Promise<void>>(),
+  createGameWindow: call<() => Promise<void>>(),
+  createShareBox: call<() => Promise<void>>(),
+  cycleViewBackward: call<() => Promise<void>>(),
+  cycleViewForward: call<() => Promise<void>>(),
+  disableRemoteControl: call<() => Promise<void>>(),
+  disableScreenStream: call<(user: SessionUser) => Promise<void>>(),
+  disableUserDevices: call<() => Promise<void>>(),
+  enableRemoteControl: call<() => Promise<void>>(),
+  exitTour: call<() => Promise<void>>(),
+  exitTutorial: call<() => Promise<void>>(),
+  getActiveOrvelle: call<() => Promise<OrvelleRecord | null>>(),
+  getPeopleSharing: call<() => Promise<SessionUser[] | null>>(),
+  highlightWindow: call<() => Promise<void>>(),
   /** Called when the session has lost its connection to the servers. */
-  interrupted(): Promise<void>
-  leave(): Promise<void>
-  maybeGetOutOfTheWay(): Promise<void>
-  maybeIncrementNumberOfUserSessions(): Promise<void>
-  maybeNotifyTicTacToeRemoteUserJoined(): Promise<void>
-  maybePlayOnboardingVideo(): Promise<void>
-  maybeShowSharingOverlay(remoteWindows: RemoteWindowInfo[]): Promise<void>
-  muteAudio(user: SessionUser): Promise<void>
+  interrupted: call<() => Promise<void>>(),
+  leave: call<() => Promise<void>>(),
+  maybeGetOutOfTheWay: call<() => Promise<void>>(),
+  maybeIncrementNumberOfUserSessions: call<() => Promise<void>>(),
+  maybeNotifyTicTacToeRemoteUserJoined: call<() => Promise<void>>(),
+  maybePlayOnboardingVideo: call<() => Promise<void>>(),
+  maybeShowSharingOverlay: call<(remoteWindows: RemoteWindowInfo[]) => Promise<void>>(),
+  muteAudio: call<(user: SessionUser) => Promise<void>>(),
   /** Counted by product analytics unless `track` is false. */
-  muteOnboardingVideo(track?: boolean): Promise<void>
-  notifyTicTacToeBotLeft(): Promise<void>
-  notifyTicTacToeStartGame(): Promise<void>
-  notifyTicTacToeUserShared(): Promise<void>
-  notifyTicTacToeUserUnshared(): Promise<void>
-  onBotWonOnboardingGame(): Promise<void>
-  onCallQualityChanged(quality: CallQualityDescriptor): Promise<void>
-  onLocalSharedWindowsChangedDuringOnboarding(sharedWindows: ReadonlyMap<number, SharedWindowEntry>): Promise<void>
-  onOnboardingGameDraw(): Promise<void>
-  onRemoteUserAudioVolumeChange(event: AudioLevelEvent): Promise<void>
-  onSessionUsersChanged(users: { localUser: SessionUser; remoteUsers: SessionUser[] }): Promise<void>
-  onTicTacToeCompleted(): Promise<void>
-  onTicTacToeTurnTaken(): Promise<void>
-  onTicTacToeWindowClosed(): Promise<void>
-  onUserSharedOnboardingGame(): Promise<void>
-  onUserWonOnboardingGame(): Promise<void>
-  openContextMenu(menu: ContextMenu): Promise<void>
-  openInspector(): Promise<void>
-  openInviteDialog(): Promise<void>
-  openQualityDialog(): Promise<void>
-  openUserSettings(): Promise<void>
-  setCompactView(): Promise<void>
-  setFakeRemoteUsers(count: number): Promise<void>
-  setGalleryView(): Promise<void>
-  setHorizontalView(): Promise<void>
-  setOnboardingActive(): Promise<void>
-  setVerticalView(): Promise<void>
+  muteOnboardingVideo: call<(track?: boolean) => Promise<void>>(),
+  notifyTicTacToeBotLeft: call<() => Promise<void>>(),
+  notifyTicTacToeStartGame: call<() => Promise<void>>(),
+  notifyTicTacToeUserShared: call<() => Promise<void>>(),
+  notifyTicTacToeUserUnshared: call<() => Promise<void>>(),
+  onBotWonOnboardingGame: call<() => Promise<void>>(),
+  onCallQualityChanged: call<(quality: CallQualityDescriptor) => Promise<void>>(),
+  onLocalSharedWindowsChangedDuringOnboarding:
+    call<(sharedWindows: ReadonlyMap<number, SharedWindowEntry>) => Promise<void>>(),
+  onOnboardingGameDraw: call<() => Promise<void>>(),
+  onRemoteUserAudioVolumeChange: call<(event: AudioLevelEvent) => Promise<void>>(),
+  onSessionUsersChanged: call<(users: { localUser: SessionUser; remoteUsers: SessionUser[] }) => Promise<void>>(),
+  onTicTacToeCompleted: call<() => Promise<void>>(),
+  onTicTacToeTurnTaken: call<() => Promise<void>>(),
+  onTicTacToeWindowClosed: call<() => Promise<void>>(),
+  onUserSharedOnboardingGame: call<() => Promise<void>>(),
+  onUserWonOnboardingGame: call<() => Promise<void>>(),
+  openContextMenu: call<(menu: ContextMenu) => Promise<void>>(),
+  openInspector: call<() => Promise<void>>(),
+  openInviteDialog: call<() => Promise<void>>(),
+  openQualityDialog: call<() => Promise<void>>(),
+  openUserSettings: call<() => Promise<void>>(),
+  setCompactView: call<() => Promise<void>>(),
+  setFakeRemoteUsers: call<(count: number) => Promise<void>>(),
+  setGalleryView: call<() => Promise<void>>(),
+  setHorizontalView: call<() => Promise<void>>(),
+  setOnboardingActive: call<() => Promise<void>>(),
+  setVerticalView: call<() => Promise<void>>(),
   /** Called by the window itself, with the page's store. */
-  setup(store: unknown): Promise<void>
-  shareNewPairshell(): Promise<void>
-  showBTFTooltip(): Promise<void>
-  showOnboardingTooltips(): Promise<void>
-  startOnboarding(): Promise<void>
-  toggleAudio(user?: SessionUser): Promise<void>
-  toggleChat(): Promise<void>
-  toggleRemoteControl(): Promise<void>
-  toggleStream(user?: SessionUser): Promise<void>
-  toggleTour(isShown: boolean): Promise<void>
-  toggleVideo(user?: SessionUser): Promise<void>
-  unhighlightWindow(): Promise<void>
-  unmuteAudio(user: SessionUser): Promise<void>
-  unmuteOnboardingVideo(): Promise<void>
-  updateSharingNotificationPreference(preference: SharingNotificationPreference): Promise<void>
-  updateUseBackgroundBlur(isOn: boolean): Promise<void>
-  breakJvbDataChannel(): Promise<void>
+  setup: call<(store: unknown) => Promise<void>>(),
+  shareNewPairshell: call<() => Promise<void>>(),
+  showBTFTooltip: call<() => Promise<void>>(),
+  showOnboardingTooltips: call<() => Promise<void>>(),
+  startOnboarding: call<() => Promise<void>>(),
+  toggleAudio: call<(user?: SessionUser) => Promise<void>>(),
+  toggleChat: call<() => Promise<void>>(),
+  toggleRemoteControl: call<() => Promise<void>>(),
+  toggleStream: call<(user?: SessionUser) => Promise<void>>(),
+  toggleTour: call<(isShown: boolean) => Promise<void>>(),
+  toggleVideo: call<(user?: SessionUser) => Promise<void>>(),
+  unhighlightWindow: call<() => Promise<void>>(),
+  unmuteAudio: call<(user: SessionUser) => Promise<void>>(),
+  unmuteOnboardingVideo: call<() => Promise<void>>(),
+  updateSharingNotificationPreference: call<(preference: SharingNotificationPreference) => Promise<void>>(),
+  updateUseBackgroundBlur: call<(isOn: boolean) => Promise<void>>(),
+  breakJvbDataChannel: call<() => Promise<void>>(),
 
-  activeCameraDeviceId: string | null
-  activeMicDeviceId: string | null
-  activeOnboardingVideo: OnboardingVideo | null
-  callQualityDescriptor: CallQualityDescriptor | null
-  canLeave: boolean
-  channelName: string
-  context: unknown
-  contextMenu: ContextMenu | null
-  orvelle: OrvelleRecord | null
-  firstRemoteUserJoined: boolean
-  hasIncrementedUserSessions: boolean
-  isCallQualityBad: boolean
-  leaveInProgress: boolean
-  localAppSettings: LocalAppSettings | null
-  localUser: SessionUser
-  localUserProfile: UserProfile | null
-  localUserSeen: boolean
-  numPairshellsShared: number
-  numLocalWindowsShared: number
+  activeCameraDeviceId: value<string | null>(),
+  activeMicDeviceId: value<string | null>(),
+  activeOnboardingVideo: value<OnboardingVideo | null>(),
+  callQualityDescriptor: value<CallQualityDescriptor | null>(),
+  canLeave: value<boolean>(),
+  channelName: value<string>(),
+  context: value<unknown>(),
+  contextMenu: value<ContextMenu | null>(),
+  orvelle: value<OrvelleRecord | null>(),
+  firstRemoteUserJoined: value<boolean>(),
+  hasIncrementedUserSessions: value<boolean>(),
+  isCallQualityBad: value<boolean>(),
+  leaveInProgress: value<boolean>(),
+  localAppSettings: value<LocalAppSettings | null>(),
+  localUser: value<SessionUser>(),
+  localUserProfile: value<UserProfile | null>(),
+  localUserSeen: value<boolean>(),
+  numPairshellsShared: value<number>(),
+  numLocalWindowsShared: value<number>(),
   /** The ids of the tutorial's window; -1 until it opens. */
-  onboardingIds: { wid: number; bwid: number }
-  onboardingManager: SessionOnboardingState
-  onboardingTooltipLabel: OnboardingTooltip | null
-  onboardingVideoMuted: boolean
-  remoteControlEnabled: boolean
-  remoteUsers: SessionUser[]
+  onboardingIds: value<{ wid: number; bwid: number }>(),
+  onboardingManager: value<SessionOnboardingState>(),
+  onboardingTooltipLabel: value<OnboardingTooltip | null>(),
+  onboardingVideoMuted: value<boolean>(),
+  remoteControlEnabled: value<boolean>(),
+  remoteUsers: value<SessionUser[]>(),
   /** Who shares how many windows, by endpoint id in the capture conference. */
-  sharedWindowMap: ReadonlyMap<string, { lastShare: number; numShared: number }>
-  sharingEntireDesktop: boolean
-  speakerDeviceId: string | null
-  togglingAudio: boolean
-  togglingVideo: boolean
-  usersWhoRecentlyShared: SessionUser[]
-}
-
-export const gallery = defineService<Gallery>('gallery', {
-  addTransparentBorder: 'function',
-  bringOnboardingToFront: 'function',
-  bringToFrontAndMaybeFollow: 'function',
-  bringToFrontByJid: 'function',
-  changeCamera: 'function',
-  changeMicrophone: 'function',
-  changeSpeakers: 'function',
-  closeContextMenu: 'function',
-  closeOnboardingGame: 'function',
-  connectToOrvelle: 'function',
-  createPairshell: 'function',
-  createGameWindow: 'function',
-  createShareBox: 'function',
-  cycleViewBackward: 'function',
-  cycleViewForward: 'function',
-  disableRemoteControl: 'function',
-  disableScreenStream: 'function',
-  disableUserDevices: 'function',
-  enableRemoteControl: 'function',
-  exitTour: 'function',
-  exitTutorial: 'function',
-  getActiveOrvelle: 'function',
-  getPeopleSharing: 'function',
-  highlightWindow: 'function',
-  interrupted: 'function',
-  leave: 'function',
-  maybeGetOutOfTheWay: 'function',
-  maybeIncrementNumberOfUserSessions: 'function',
-  maybeNotifyTicTacToeRemoteUserJoined: 'function',
-  maybePlayOnboardingVideo: 'function',
-  maybeShowSharingOverlay: 'function',
-  muteAudio: 'function',
-  muteOnboardingVideo: 'function',
-  notifyTicTacToeBotLeft: 'function',
-  notifyTicTacToeStartGame: 'function',
-  notifyTicTacToeUserShared: 'function',
-  notifyTicTacToeUserUnshared: 'function',
-  onBotWonOnboardingGame: 'function',
-  onCallQualityChanged: 'function',
-  onLocalSharedWindowsChangedDuringOnboarding: 'function',
-  onOnboardingGameDraw: 'function',
-  onRemoteUserAudioVolumeChange: 'function',
-  onSessionUsersChanged: 'function',
-  onTicTacToeCompleted: 'function',
-  onTicTacToeTurnTaken: 'function',
-  onTicTacToeWindowClosed: 'function',
-  onUserSharedOnboardingGame: 'function',
-  onUserWonOnboardingGame: 'function',
-  openContextMenu: 'function',
-  openInspector: 'function',
-  openInviteDialog: 'function',
-  openQualityDialog: 'function',
-  openUserSettings: 'function',
-  setCompactView: 'function',
-  setFakeRemoteUsers: 'function',
-  setGalleryView: 'function',
-  setHorizontalView: 'function',
-  setOnboardingActive: 'function',
-  setVerticalView: 'function',
-  setup: 'function',
-  shareNewPairshell: 'function',
-  showBTFTooltip: 'function',
-  showOnboardingTooltips: 'function',
-  startOnboarding: 'function',
-  toggleAudio: 'function',
-  toggleChat: 'function',
-  toggleRemoteControl: 'function',
-  toggleStream: 'function',
-  toggleTour: 'function',
-  toggleVideo: 'function',
-  unhighlightWindow: 'function',
-  unmuteAudio: 'function',
-  unmuteOnboardingVideo: 'function',
-  updateSharingNotificationPreference: 'function',
-  updateUseBackgroundBlur: 'function',
-  breakJvbDataChannel: 'function',
-  activeCameraDeviceId: 'value',
-  activeMicDeviceId: 'value',
-  activeOnboardingVideo: 'value',
-  callQualityDescriptor: 'value',
-  canLeave: 'value',
-  channelName: 'value',
-  context: 'value',
-  contextMenu: 'value',
-  orvelle: 'value',
-  firstRemoteUserJoined: 'value',
-  hasIncrementedUserSessions: 'value',
-  isCallQualityBad: 'value',
-  leaveInProgress: 'value',
-  localAppSettings: 'value',
-  localUser: 'value',
-  localUserProfile: 'value',
-  localUserSeen: 'value',
-  numPairshellsShared: 'value',
-  numLocalWindowsShared: 'value',
-  onboardingIds: 'value',
-  onboardingManager: 'value',
-  onboardingTooltipLabel: 'value',
-  onboardingVideoMuted: 'value',
-  remoteControlEnabled: 'value',
-  remoteUsers: 'value',
-  sharedWindowMap: 'value',
-  sharingEntireDesktop: 'value',
-  speakerDeviceId: 'value',
-  togglingAudio: 'value',
-  togglingVideo: 'value',
-  usersWhoRecentlyShared: 'value',
+  sharedWindowMap: value<ReadonlyMap<string, { lastShare: number; numShared: number }>>(),
+  sharingEntireDesktop: value<boolean>(),
+  speakerDeviceId: value<string | null>(),
+  togglingAudio: value<boolean>(),
+  togglingVideo: value<boolean>(),
+  usersWhoRecentlyShared: value<SessionUser[]>(),
 })
+export type Gallery = Api<typeof gallery>
 
 export const galleryClient = windowHosted(gallery, 'gallery', { timeoutMs: 30_000, unlimited: ['connectToOrvelle'] })

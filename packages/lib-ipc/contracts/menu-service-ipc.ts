@@ -1,15 +1,9 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 
-export interface MenuServiceIpc {
-  showInSessionTopMenu(): Promise<void>
-  showLobbyTopMenu(): Promise<void>
-  enableShortcuts(): Promise<void>
-  disableShortcuts(): Promise<void>
-}
-
-export const menuServiceIpc = defineService<MenuServiceIpc>('menu-service-ipc', {
-  showInSessionTopMenu: 'function',
-  showLobbyTopMenu: 'function',
-  enableShortcuts: 'function',
-  disableShortcuts: 'function',
+export const menuServiceIpc = service('menu-service-ipc', {
+  showInSessionTopMenu: call<() => Promise<void>>(),
+  showLobbyTopMenu: call<() => Promise<void>>(),
+  enableShortcuts: call<() => Promise<void>>(),
+  disableShortcuts: call<() => Promise<void>>(),
 })
+export type MenuServiceIpc = Api<typeof menuServiceIpc>

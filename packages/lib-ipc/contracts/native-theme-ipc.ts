@@ -1,9 +1,6 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 
-export interface NativeThemeIpc {
-  shouldUseDarkColors(): Promise<boolean>
-}
-
-export const nativeThemeIpc = defineService<NativeThemeIpc>('native-theme-ipc', {
-  shouldUseDarkColors: 'function',
+export const nativeThemeIpc = service('native-theme-ipc', {
+  shouldUseDarkColors: call<() => Promise<boolean>>(),
 })
+export type NativeThemeIpc = Api<typeof nativeThemeIpc>

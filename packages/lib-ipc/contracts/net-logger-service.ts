@@ -1,14 +1,9 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 
-export interface NetLoggerService {
-  isNetLoggingEnabled(): Promise<boolean>
-  setNetLoggingEnabled(isEnabled: boolean): Promise<void>
+export const netLoggerService = service('net-logger-service', {
+  isNetLoggingEnabled: call<() => Promise<boolean>>(),
+  setNetLoggingEnabled: call<(isEnabled: boolean) => Promise<void>>(),
   /** Returns the full path. */
-  getNetLoggerFile(): Promise<string>
-}
-
-export const netLoggerService = defineService<NetLoggerService>('net-logger-service', {
-  isNetLoggingEnabled: 'function',
-  setNetLoggingEnabled: 'function',
-  getNetLoggerFile: 'function',
+  getNetLoggerFile: call<() => Promise<string>>(),
 })
+export type NetLoggerService = Api<typeof netLoggerService>

@@ -1,6 +1,6 @@
-import type { Emits } from '@orvelle/lib-base/emitter.ts'
-import { defineService, eventFunctions } from '../rpc/service-descriptor.ts'
+import { type Api, events, service } from '../rpc/service-descriptor.ts'
 
-export type PowermonitorService = Emits<{ resume: []; suspend: []; 'lock-screen': []; 'unlock-screen': [] }>
-
-export const powermonitorService = defineService<PowermonitorService>('powermonitor-service', { ...eventFunctions })
+export const powermonitorService = service('powermonitor-service', {
+  ...events<{ resume: []; suspend: []; 'lock-screen': []; 'unlock-screen': [] }>(),
+})
+export type PowermonitorService = Api<typeof powermonitorService>

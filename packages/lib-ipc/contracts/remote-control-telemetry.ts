@@ -1,13 +1,9 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
-export interface RemoteControlTelemetry {
+export const remoteControlTelemetry = service('remote-control-telemetry', {
   /** Uploads the log records that the remote-control process has buffered. */
-  enableTolvaneLogging(): Promise<void>
-}
-
-export const remoteControlTelemetry = defineService<RemoteControlTelemetry>('remote-control-telemetry', {
-  enableTolvaneLogging: 'function',
+  enableTolvaneLogging: call<() => Promise<void>>(),
 })
 
 export const remoteControlTelemetryClient = windowHosted(remoteControlTelemetry, 'remote-control', {

@@ -1,25 +1,14 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
-export interface SharingNotificationController {
-  closeNotification(): Promise<void>
-  closePopover(): Promise<void>
-  onUserEnteredNotification(): Promise<void>
-  onUserExitedNotification(): Promise<void>
-  onUserEnteredPopover(): Promise<void>
-  onUserExitedPopover(): Promise<void>
-}
-
-export const sharingNotificationController = defineService<SharingNotificationController>(
-  'sharing-notification-controller',
-  {
-    closeNotification: 'function',
-    closePopover: 'function',
-    onUserEnteredNotification: 'function',
-    onUserExitedNotification: 'function',
-    onUserEnteredPopover: 'function',
-    onUserExitedPopover: 'function',
-  },
-)
+export const sharingNotificationController = service('sharing-notification-controller', {
+  closeNotification: call<() => Promise<void>>(),
+  closePopover: call<() => Promise<void>>(),
+  onUserEnteredNotification: call<() => Promise<void>>(),
+  onUserExitedNotification: call<() => Promise<void>>(),
+  onUserEnteredPopover: call<() => Promise<void>>(),
+  onUserExitedPopover: call<() => Promise<void>>(),
+})
+export type SharingNotificationController = Api<typeof sharingNotificationController>
 
 export const sharingNotificationControllerClient = windowHosted(sharingNotificationController, 'main')

@@ -1,15 +1,13 @@
-import type { Emits } from '@orvelle/lib-base/emitter.ts'
-import { defineService, eventFunctions } from '../rpc/service-descriptor.ts'
+import { type Api, call, events, service } from '../rpc/service-descriptor.ts'
 
-export interface SystemPreferencesService extends Emits<{ 'active-space-changed': [] }> {
-  getMediaAccessStatus(
-    mediaType: 'microphone' | 'camera' | 'screen',
-  ): Promise<'not-determined' | 'granted' | 'denied' | 'restricted' | 'unknown'>
-  askForMediaAcess(mediaType: 'microphone' | 'camera'): Promise<boolean>
-}
-
-export const systemPreferencesService = defineService<SystemPreferencesService>('system-preferences-service', {
-  ...eventFunctions,
-  getMediaAccessStatus: 'function',
-  askForMediaAcess: 'function',
+export const systemPreferencesService = service('system-preferences-service', {
+  ...events<{ 'active-space-changed': [] }>(),
+  getMediaAccessStatus:
+    call<
+      (
+        mediaType: 'microphone' | 'camera' | 'screen',
+      ) => Promise<'not-determined' | 'granted' | 'denied' | 'restricted' | 'unknown'>
+    >(),
+  askForMediaAcess: call<(mediaType: 'microphone' | 'camera') => Promise<boolean>>(),
 })
+export type SystemPreferencesService = Api<typeof systemPreferencesService>

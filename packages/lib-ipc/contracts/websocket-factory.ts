@@ -1,13 +1,10 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 
 /** Opens the main process's sockets in the background process; each is then served under its id. */
-export interface WebsocketFactory {
-  createProxiedWebSocket(socket: { id: string; url: string; protocols: string | string[] }): Promise<void>
-}
-
-export const websocketFactory = defineService<WebsocketFactory>('websocket-factory', {
-  createProxiedWebSocket: 'function',
+export const websocketFactory = service('websocket-factory', {
+  createProxiedWebSocket: call<(socket: { id: string; url: string; protocols: string | string[] }) => Promise<void>>(),
 })
+export type WebsocketFactory = Api<typeof websocketFactory>
 
 export const websocketFactoryClient = windowHosted(websocketFactory, 'main')

@@ -1,18 +1,11 @@
-import { defineService } from '../rpc/service-descriptor.ts'
+import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import type { WindowCreationOptions, WindowIds, WindowKind } from './types/windows.ts'
 
-export interface WindowCreationService {
-  createWindow(kind: WindowKind, options: WindowCreationOptions): Promise<WindowIds>
-  openWebrtcDebugger(): Promise<void>
-  closeChatWindow(): Promise<void>
-  destroyChatWindow(): Promise<void>
-  hideChatWindow(): Promise<void>
-}
-
-export const windowCreationService = defineService<WindowCreationService>('window-creation-service', {
-  createWindow: 'function',
-  openWebrtcDebugger: 'function',
-  closeChatWindow: 'function',
-  destroyChatWindow: 'function',
-  hideChatWindow: 'function',
+export const windowCreationService = service('window-creation-service', {
+  createWindow: call<(kind: WindowKind, options: WindowCreationOptions) => Promise<WindowIds>>(),
+  openWebrtcDebugger: call<() => Promise<void>>(),
+  closeChatWindow: call<() => Promise<void>>(),
+  destroyChatWindow: call<() => Promise<void>>(),
+  hideChatWindow: call<() => Promise<void>>(),
 })
+export type WindowCreationService = Api<typeof windowCreationService>

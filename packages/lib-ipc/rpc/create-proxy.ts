@@ -3,7 +3,7 @@ import { IpcProxyError } from './ipc-proxy-error.ts'
 import { ownTransport } from './own-transport.ts'
 import { RemoteEvents } from './remote-events.ts'
 import { sendProxyRequest } from './send-proxy-request.ts'
-import { eventFunctions, type MemberName, ProxyPropertyType, type ServiceDescriptor } from './service-descriptor.ts'
+import { type MemberName, ProxyPropertyType, type ServiceDescriptor } from './service-descriptor.ts'
 import type { Transport } from './transport.ts'
 import type { RpcRequest } from './wire.ts'
 
@@ -59,7 +59,7 @@ export function createProxy<Service>(
   }
   for (const [name, kind] of Object.entries(descriptor.properties)) {
     if (kind === ProxyPropertyType.EventFunction) {
-      if (!Object.hasOwn(eventFunctions, name)) throw new IpcProxyError(`Event method ${name} not supported`)
+      if (!Object.hasOwn(proxy, name)) throw new IpcProxyError(`Event method ${name} not supported`)
       continue
     }
     let member: unknown

@@ -1,20 +1,25 @@
 import type { End } from '@orvelle/lib-base/scope.ts'
 import { IpcProxyError } from './ipc-proxy-error.ts'
 import { serializeError, serializeErrorBriefly } from './serialized-error.ts'
+import type { ServiceDescriptor } from './service-descriptor.ts'
 import type { Transport } from './transport.ts'
 import { ProxyRequestType, ProxyResponseType, type RpcReply, type RpcRequest } from './wire.ts'
 
-type Listener = (...args: unknown[]) => void
-type Target = Record<string, unknown> & Record<'on' | 'off', (event: string, listener: Listener) => void>
+type Part = Readonly<Record<string, unknown>>
 
-/** Serves one object to the other processes. */
+/** Serves the members of one contract to the other processes. */
 export class ProxyServer {
-  readonly #target: Target
+  /** The part that has the member, by the member's name. */
+  readonly #owners = new Map<string, Part>()
   readonly #transport: Transport
   readonly #subscriptions = new Map<string, End>()
 
-  constructor(target: object, transport: Transport) {
-    this.#target = target as Target
+  constructor({ channel, properties }: ServiceDescriptor, parts: readonly object[], transport: Transport) {
+    for (const name of Object.keys(properties)) {
+      const [owner, rival] = parts.filter((part) => name in part)
+      if (rival) throw new Error(`Several parts have ${channel}.${name}`)
+      if (owner) this.#owners.set(name, owner as Part)
+    }
     this.#transport = transport
   }
 
@@ -36,7 +41,7 @@ export class ProxyServer {
   #run(request: RpcRequest, requester: number | undefined): unknown {
     switch (request.type) {
       case ProxyRequestType.Get:
-        return this.#target[request.propKey]
+        return this.#owners.get(request.propKey)?.[request.propKey]
       case ProxyRequestType.Apply:
         return this.#apply(request.propKey, request.args)
       case ProxyRequestType.Subscribe:
@@ -47,9 +52,10 @@ export class ProxyServer {
   }
 
   #apply(propKey: string, args: unknown[]): unknown {
-    const operation = this.#target[propKey]
+    const owner = this.#owners.get(propKey)
+    const operation = owner?.[propKey]
     if (typeof operation !== 'function') throw new IpcProxyError(`Remote property [${propKey}] is not a function`)
-    return operation.apply(this.#target, args)
+    return operation.apply(owner, args)
   }
 
   #subscribe(event: string, subscriptionId: string, requester: number | undefined): void {
@@ -58,10 +64,10 @@ export class ProxyServer {
       return
     }
     const forward = (...args: unknown[]) => this.#transport.send(requester, subscriptionId, ...args)
-    this.#target.on(event, forward)
+    this.#apply('on', [event, forward])
     const end = () => {
       this.#subscriptions.delete(subscriptionId)
-      this.#target.off(event, forward)
+      this.#apply('off', [event, forward])
       stopWatching?.()
     }
     const stopWatching = requester === undefined ? undefined : this.#transport.whenGone(requester, end)

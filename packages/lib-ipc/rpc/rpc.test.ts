@@ -1,32 +1,25 @@
-import { DelegatingEventEmitter, type Emits, type EventsOf } from '@orvelle/lib-base/emitter.ts'
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { End } from '@orvelle/lib-base/scope.ts'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type Client, createProxy } from './create-proxy.ts'
-import { type Hosted, registerProxy } from './register-proxy.ts'
+import { type Hosted, serveParts } from './register-proxy.ts'
 import { installRelay } from './relay.ts'
 import { RenderTransport } from './render-transport.ts'
-import { defineService } from './service-descriptor.ts'
+import { type Api, call, events, service, value } from './service-descriptor.ts'
 import { TestShell } from './test-shell.ts'
 import type { Transport } from './transport.ts'
 
-interface Lamp extends Emits<{ switched: [isOn: boolean, at?: number] }> {
-  watts: number
-  missing: number
-  secretly: () => void
-  switchTo(isOn: boolean): Promise<string>
-  fail(how: string): Promise<void>
-  never(): Promise<void>
-  rooms(names: Map<string, null | undefined>): Promise<Map<string, null | undefined>>
-}
-const lamp = defineService<Lamp>('lamp', {
-  watts: 'value',
-  missing: 'value',
-  secretly: 'function',
-  switchTo: 'function',
-  fail: 'function',
-  never: 'function',
-  rooms: 'function',
+const lamp = service('lamp', {
+  ...events<{ switched: [isOn: boolean, at?: number] }>(),
+  watts: value<number>(),
+  missing: value<number>(),
+  secretly: call<() => void>(),
+  switchTo: call<(isOn: boolean) => Promise<string>>(),
+  fail: call<(how: string) => Promise<void>>(),
+  never: call<() => Promise<void>>(),
+  rooms: call<(names: Map<string, null | undefined>) => Promise<Map<string, null | undefined>>>(),
 })
+type Lamp = Api<typeof lamp>
 
 const failures: Record<string, () => unknown> = {
   'a plain text': () => 'out of power',
@@ -74,22 +67,22 @@ const routes = {
 }
 
 describe.each(Object.entries(routes))('%s', (_name, connect) => {
-  let service: LampHost
+  let served: LampHost
   let remote: Client<Lamp>
   let client: Transport
   let unregister: End
   beforeEach(() => {
     const route = connect()
     client = route.client
-    service = new LampHost()
-    unregister = registerProxy(lamp, service, route.host)
+    served = new LampHost()
+    unregister = serveParts(route.host, lamp, [served])
     remote = createProxy({ ...lamp, targetWebContentsId: route.target }, { transport: client, timeoutMs: 50 })
   })
   afterEach(() => unregister())
 
   test('reads values once and calls functions', async () => {
     expect(await remote.watts).toBe(40)
-    service.watts = 60
+    served.watts = 60
     expect(await remote.watts).toBe(40)
     expect(await remote.missing).toBeUndefined()
     expect(await remote.switchTo(true)).toBe('bright')
@@ -115,7 +108,7 @@ describe.each(Object.entries(routes))('%s', (_name, connect) => {
 
   test('rejects a call that the host cannot serve', async () => {
     await expect(remote.secretly()).rejects.toThrow('Remote property [secretly] is not a function')
-    service.watts = (() => 40) as never
+    served.watts = (() => 40) as never
     await expect(remote.watts).rejects.toThrow(/clone/)
     await expect(remote.never()).rejects.toThrow('IPC timeout waiting for lamp.never')
     expect(() => remote.switchTo((() => true) as never)).toThrow(/clone/)
@@ -129,12 +122,12 @@ describe.each(Object.entries(routes))('%s', (_name, connect) => {
     await remote.switchTo(true)
     await remote.switchTo(false)
     expect(heard).toEqual(['once true', true, true, false, false])
-    expect(service.listenerCount('switched')).toBe(1)
+    expect(served.listenerCount('switched')).toBe(1)
 
     remote.off('switched', listener)
     await remote.switchTo(true)
     expect(heard).toHaveLength(5)
-    expect(service.listenerCount('switched')).toBe(0)
+    expect(served.listenerCount('switched')).toBe(0)
   })
 
   test('lets a callback subscribe again and remove itself, even if another callback throws', async () => {
@@ -149,7 +142,7 @@ describe.each(Object.entries(routes))('%s', (_name, connect) => {
       remote.off('switched', leaving)
       throw new Error('on the way out')
     }
-    const subscribed = vi.spyOn(service, 'on')
+    const subscribed = vi.spyOn(served, 'on')
     remote
       .once('switched', again)
       .on('switched', leaving)
@@ -165,24 +158,24 @@ describe.each(Object.entries(routes))('%s', (_name, connect) => {
 test.each(['main process', 'window'])(
   'ends the subscriptions of a closed window at a service of the %s',
   async (where) => {
-    const service = new LampHost()
+    const served = new LampHost()
     const host = where === 'window' ? shell.openWindow(2) : undefined
-    const unregister = registerProxy(lamp, service, host?.transport ?? main)
+    const unregister = serveParts(host?.transport ?? main, lamp, [served])
     const { transport } = shell.openWindow(1)
     const remotes = [1, 2].map(() => createProxy({ ...lamp, targetWebContentsId: host?.contents.id }, { transport }))
     for (const remote of remotes) remote.on('switched', () => {})
     await remotes[0]!.watts
-    expect(service.listenerCount('switched')).toBe(2)
+    expect(served.listenerCount('switched')).toBe(2)
 
     shell.closeWindow(1)
-    await vi.waitFor(() => expect(service.listenerCount('switched')).toBe(0))
+    await vi.waitFor(() => expect(served.listenerCount('switched')).toBe(0))
     expect(host?.page.listenerCount('ipc-registry:port-removed') ?? 0).toBe(0)
     unregister()
   },
 )
 
 test('leaves no listener behind after calls, time-outs and subscriptions', async () => {
-  const unregister = registerProxy(lamp, new LampHost(), main)
+  const unregister = serveParts(main, lamp, [new LampHost()])
   const { page, contents, transport } = shell.openWindow()
   const before = page.eventNames()
   const remote = createProxy(lamp, { transport, timeoutMs: 5 })
@@ -197,7 +190,7 @@ test('leaves no listener behind after calls, time-outs and subscriptions', async
 })
 
 test('waits as long as it takes for a function without a limit', async () => {
-  const unregister = registerProxy(lamp, new LampHost(), main)
+  const unregister = serveParts(main, lamp, [new LampHost()])
   const { transport } = shell.openWindow()
   const remote = createProxy(lamp, { transport, timeoutMs: 5, unlimited: ['never'] })
   const waited = new Promise((resolve) => setTimeout(resolve, 50, 'still waiting'))
@@ -207,13 +200,13 @@ test('waits as long as it takes for a function without a limit', async () => {
 
 test('drops requests that name another window as their sender', async () => {
   const warnings = vi.spyOn(console, 'warn').mockReturnValue()
-  const service = new LampHost()
-  const switchTo = vi.spyOn(service, 'switchTo')
+  const served = new LampHost()
+  const switchTo = vi.spyOn(served, 'switchTo')
   const [forger, victim, host] = [shell.openWindow(1), shell.openWindow(2), shell.openWindow(3)]
   const forged = { type: 'apply', propKey: 'switchTo', args: [true], requesterWebContentsId: victim.contents.id }
 
   for (const transport of [main, host.transport]) {
-    const unregister = registerProxy(lamp, service, transport)
+    const unregister = serveParts(transport, lamp, [served])
     const target = transport === main ? undefined : host.contents.id
     forger.transport.send(target, 'lamp', forged, 'reply')
     await createProxy({ ...lamp, targetWebContentsId: target }, { transport: forger.transport }).watts
@@ -224,12 +217,12 @@ test('drops requests that name another window as their sender', async () => {
 })
 
 test('allows only one host per channel at a time', () => {
-  const unregister = registerProxy(lamp, new LampHost(), main)
-  expect(() => registerProxy(lamp, new LampHost(), main)).toThrow(
+  const unregister = serveParts(main, lamp, [new LampHost()])
+  expect(() => serveParts(main, lamp, [new LampHost()])).toThrow(
     'Proxy object has already been registered on channel lamp',
   )
   unregister()
-  registerProxy(lamp, new LampHost(), main)()
+  serveParts(main, lamp, [new LampHost()])()
   expect(unregister).toThrow('No proxy is registered on channel lamp')
 })
 

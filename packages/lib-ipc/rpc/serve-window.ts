@@ -1,21 +1,21 @@
 import type { MainChannel } from './main-process.ts'
 import { ownTransport } from './own-transport.ts'
 import { ProxyServer } from './proxy-server.ts'
-import type { Hosted } from './register-proxy.ts'
+import type { Complete } from './register-proxy.ts'
 import type { ServiceDescriptor } from './service-descriptor.ts'
 import type { RpcRequest } from './wire.ts'
 
 /**
- * Serves an object of the main process to one window, on that window's own `webContents.ipc`. The window uses
- * `createProxy` as usual; the requests of all other windows get no answer.
+ * Serves parts of the main process to one window, on that window's own `webContents.ipc`. The window uses `createProxy`
+ * as usual; the requests of all other windows get no answer.
  */
-export function serveWindow<Service>(
+export function serveWindow<Service, const Parts extends object[]>(
   ipc: Pick<MainChannel, 'on'>,
-  { channel }: ServiceDescriptor<Service>,
-  target: Hosted<NoInfer<Service>> & object,
+  contract: ServiceDescriptor<Service>,
+  ...parts: Parts & Complete<Service, Parts>
 ): void {
-  const server = new ProxyServer(target, ownTransport())
-  ipc.on(channel, ({ sender }, request, correlationId) => {
+  const server = new ProxyServer(contract, parts, ownTransport())
+  ipc.on(contract.channel, ({ sender }, request, correlationId) => {
     server
       .handle(request as RpcRequest, sender.id, correlationId as string)
       .catch((error: unknown) => console.error('[orvelle-ipc]', error))

@@ -1,59 +1,56 @@
-import { DelegatingEventEmitter, type Emits, type EventsOf } from '@orvelle/lib-base/emitter.ts'
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { expect, test } from 'vitest'
 import type { Client } from './create-proxy.ts'
-import type { Hosted } from './register-proxy.ts'
-import { defineService, eventFunctions } from './service-descriptor.ts'
+import { type Hosted, registerProxy, serveParts } from './register-proxy.ts'
+import { type Api, call, events, service, value } from './service-descriptor.ts'
+import { TestShell } from './test-shell.ts'
 
-interface Lamp extends Emits<{ switched: [isOn: boolean]; [room: `moved-${number}`]: [] }> {
-  watts: number
-  isOn(): Promise<boolean>
-  switchTo(isOn: boolean): void
-}
+const lamp = service('lamp', {
+  ...events<{ switched: [isOn: boolean]; [room: `moved-${number}`]: [] }>(),
+  watts: value<number | undefined>(),
+  isOn: call<() => Promise<boolean>>(),
+  switchTo: call<(isOn: boolean) => void>(),
+})
+type Lamp = Api<typeof lamp>
 
-test('lists the members of a service in their order', () => {
-  const lamp = defineService<Lamp>('lamp', {
-    isOn: 'function',
-    ...eventFunctions,
-    switchTo: 'function',
-    watts: 'value',
-  })
-  expect(Object.entries(lamp.properties).map(([name, kind]) => `${name}: ${kind}`)).toEqual([
-    'isOn: function',
-    'on: event-function',
-    'off: event-function',
-    'once: event-function',
-    'removeAllListeners: event-function',
-    'switchTo: function',
-    'watts: value',
-  ])
+test('refuses parts of which two have the same member', () => {
+  const { transport } = new TestShell().openWindow()
+  expect(() => serveParts(transport, lamp, [{ isOn: () => true }, { isOn: () => false }])).toThrow(
+    'Several parts have lamp.isOn',
+  )
 })
 
 /** Never called: the type check is the test. */
-export function mistakesDoNotCompile(lamp: Client<Lamp>) {
-  // @ts-expect-error a member is missing
-  defineService<Lamp>('lamp', { isOn: 'function', switchTo: 'function' })
-  // @ts-expect-error a member is misspelt
-  defineService<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'value', wats: 'value' })
-  // @ts-expect-error a value is not a function
-  defineService<Lamp>('lamp', { isOn: 'function', switchTo: 'function', watts: 'function' })
-  // @ts-expect-error a service without events has no event functions
-  defineService<{ watts: number }>('lamp', { watts: 'value', on: 'event-function' })
-
-  const answers: [Promise<boolean>, Promise<void>, Promise<number>] = [lamp.isOn(), lamp.switchTo(true), lamp.watts]
-  lamp.on('switched', (isOn: boolean) => isOn).once('moved-7', () => {})
+export function mistakesDoNotCompile(client: Client<Lamp>) {
+  const answers: [Promise<boolean>, Promise<void>, Promise<number | undefined>] = [
+    client.isOn(),
+    client.switchTo(true),
+    client.watts,
+  ]
+  client.on('switched', (isOn: boolean) => isOn).once('moved-7', () => {})
   // @ts-expect-error no such event
-  lamp.on('moved-away', () => {})
+  client.on('moved-away', () => {})
   // @ts-expect-error the argument is of another type
-  lamp.on('switched', (isOn: string) => isOn)
+  client.on('switched', (isOn: string) => isOn)
+  // @ts-expect-error the argument is of another type
+  void client.switchTo('on')
 
-  class PlainLamp extends DelegatingEventEmitter<EventsOf<Lamp>> implements Hosted<Lamp> {
+  class Bulb {
     watts = 40
+    notServed() {}
+  }
+  class Switch extends DelegatingEventEmitter<EventsOf<Lamp>> implements Pick<Hosted<Lamp>, 'isOn' | 'switchTo'> {
     isOn = () => true
     async switchTo(isOn: boolean) {
       this.emit('switched', isOn)
     }
   }
-  // @ts-expect-error a host needs every member
-  const broken: Hosted<Lamp> = { watts: 40, isOn: () => true, on() {}, off() {} }
-  return [answers, PlainLamp, broken]
+  registerProxy(lamp, new Switch(), new Bulb())
+  // @ts-expect-error nobody has `watts`
+  registerProxy(lamp, new Switch())
+  // @ts-expect-error `watts` is of another type
+  registerProxy(lamp, new Switch(), { watts: 'forty' })
+  // @ts-expect-error nobody emits the events
+  registerProxy(lamp, new Bulb(), { isOn: () => true, switchTo() {} })
+  return answers
 }

@@ -1,28 +1,19 @@
-import type { eventsOfService } from '@orvelle/lib-base/emitter.ts'
+import type { Emits, EventMap } from '@orvelle/lib-base/emitter.ts'
 
 /** How a client reaches one member of a service. */
 export const ProxyPropertyType = { Value: 'value', Function: 'function', EventFunction: 'event-function' } as const
 export type ProxyPropertyType = (typeof ProxyPropertyType)[keyof typeof ProxyPropertyType]
 
-/** The entries that every service with events spreads into its descriptor. */
-export const eventFunctions = {
-  on: ProxyPropertyType.EventFunction,
-  off: ProxyPropertyType.EventFunction,
-  once: ProxyPropertyType.EventFunction,
-  removeAllListeners: ProxyPropertyType.EventFunction,
-} as const
-type EventFunctionName = keyof typeof eventFunctions
-
+declare const typeOfMember: unique symbol
 declare const typeOfService: unique symbol
 
+/** A row of a contract's table: how clients reach the member, and for the compiler also the member's type. */
+type Member<Type> = ProxyPropertyType & { readonly [typeOfMember]?: () => Type }
+
+type Table = Readonly<Record<string, Member<unknown>>>
+
 /** The names of a service's values and functions, without the event functions. */
-export type MemberName<Service> = Exclude<keyof Service, EventFunctionName | typeof eventsOfService>
-
-type KindOf<Member> = [Member] extends [(...args: never[]) => unknown] ? 'function' : 'value'
-
-type Properties<Service> = { readonly [Name in MemberName<Service>]: KindOf<Service[Name]> } & {
-  readonly [Name in 'on' extends keyof Service ? EventFunctionName : never]?: 'event-function'
-}
+export type MemberName<Service> = Exclude<keyof Service, keyof Emits<EventMap>>
 
 /** The contract of one service: host and clients both take their types from it. */
 export interface ServiceDescriptor<Service = unknown> {
@@ -35,7 +26,25 @@ export interface ServiceDescriptor<Service = unknown> {
   hostEnded?: AbortSignal
 }
 
-/** Ties a service's interface to its channel; a member that is missing, misspelt or of the wrong kind doesn't compile. */
-export function defineService<Service>(channel: string, properties: Properties<Service>): ServiceDescriptor<Service> {
-  return { channel, properties: properties as ServiceDescriptor['properties'] }
+type TypeOf<Row> = Row extends { readonly [typeOfMember]?: () => infer Type } ? Type : never
+type ApiOf<Rows> = { readonly [Name in keyof Rows]: TypeOf<Rows[Name]> }
+
+/** The members of a service as an object type, such as `Api<typeof sessionApi>`. */
+export type Api<Contract> = Contract extends ServiceDescriptor<infer Service> ? Service : never
+
+/** Defines a contract by the table of its members, which `call`, `value` and `events` describe. */
+export function service<const Rows extends Table>(
+  channel: string,
+  properties: Rows,
+): ServiceDescriptor<ApiOf<Rows>> & { readonly properties: Rows } {
+  return { channel, properties }
 }
+
+export const call = <Type extends (...args: never[]) => unknown>(): Member<Type> => ProxyPropertyType.Function
+export const value = <Type>(): Member<Type> => ProxyPropertyType.Value
+
+/** The rows of a service that emits events; a contract spreads them into its table. */
+export const events = <Events extends EventMap>() =>
+  ({ on: ProxyPropertyType.EventFunction, off: ProxyPropertyType.EventFunction }) as {
+    readonly [Name in keyof Emits<Events>]: Member<Emits<Events>[Name]>
+  }

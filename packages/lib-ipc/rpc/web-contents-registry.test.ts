@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { defineService } from './service-descriptor.ts'
+import { service } from './service-descriptor.ts'
 import { TestShell } from './test-shell.ts'
 import { WebContentsRegistry, WebContentsRegistryClient } from './web-contents-registry.ts'
 import { windowHosted } from './window-hosted.ts'
@@ -31,7 +31,7 @@ test('keeps the names of windows for every process', () => {
 })
 
 test('refuses to create a client of a service whose window is not registered', () => {
-  const gallery = defineService<object>('gallery', {})
+  const gallery = service('gallery', {})
   const nowhere = new Map<string, number>()
   expect(() => windowHosted(gallery, 'gallery')(nowhere)).toThrow(
     "Cannot create ipc client for gallery, can't find the webContents.id",

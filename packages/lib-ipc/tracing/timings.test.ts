@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createProxy } from '../rpc/create-proxy.ts'
-import { registerProxy } from '../rpc/register-proxy.ts'
+import { serveParts } from '../rpc/register-proxy.ts'
 import { RenderTransport } from '../rpc/render-transport.ts'
-import { defineService } from '../rpc/service-descriptor.ts'
+import { call, service } from '../rpc/service-descriptor.ts'
 import { TestShell } from '../rpc/test-shell.ts'
 import { recordEventLoopDelay } from './event-loop-delay.ts'
 import { MovingAverage } from './moving-average.ts'
@@ -56,12 +56,12 @@ test('reports each series with its rate since the last report, in the order aske
 
 test('measures the requests of every process while capture is on', async () => {
   const shell = new TestShell()
-  const service = new TimingsCaptureService(shell.mainProcess, new TimingsRecorder())
+  const timings = new TimingsCaptureService(shell.mainProcess, new TimingsRecorder())
   const main = new RenderTransport(shell.mainProcess)
   const [early, host] = [shell.openWindow(), shell.openWindow()]
-  const lamp = defineService<{ isOn(): boolean }>('timed-lamp', { isOn: 'function' })
-  const unregister = registerProxy(lamp, { isOn: () => true }, main)
-  const unregisterWindow = registerProxy({ ...lamp, channel: 'window-lamp' }, { isOn: () => true }, host.transport)
+  const lamp = service('timed-lamp', { isOn: call<() => boolean>() })
+  const unregister = serveParts(main, lamp, [{ isOn: () => true }])
+  const unregisterWindow = serveParts(host.transport, { ...lamp, channel: 'window-lamp' }, [{ isOn: () => true }])
   const viewer = new TimingsCaptureClient(early.ipcRenderer)
   const settle = () => new Promise(setImmediate)
   const askAll = async () => {
@@ -81,7 +81,7 @@ test('measures the requests of every process while capture is on', async () => {
   viewer.disableTimings()
   expect(await askAll()).toEqual(['timed-lamp.isOn 2', 'window-lamp.isOn 1'])
   expect(early.ipcRenderer.sendSync('timings-capture', 'constructor')).toBeUndefined()
-  expect(service.areTimingsEnabled()).toBe(false)
+  expect(timings.areTimingsEnabled()).toBe(false)
   unregister()
   unregisterWindow()
 })

@@ -4,7 +4,7 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts'
-import { type Hosted, registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { serveParts } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import type { ServiceDescriptor } from '@orvelle/lib-ipc/rpc/service-descriptor.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
@@ -28,7 +28,7 @@ const gallery = shell.openWindow()
 const av = noteCalls('av', jitsiAVBackend)
 let avParams: unknown[]
 const openAV = async (...args: unknown[]) => void (avParams = args)
-registerProxy(jitsiAVBackend, { ...av, open: openAV } as Hosted<typeof av>, gallery.transport)
+serveParts(gallery.transport, jitsiAVBackend, [{ ...av, open: openAV }])
 
 const params = { confId: 'capture', avConfId: 'av', jitsiToken: 'one', avJitsiToken: 'two' } as ConferenceOpenParams
 const open = (facade: JitsiFacade) => facade.open('kitchen', {} as OrvelleDisplay, params, { muteMicOnJoin: true })

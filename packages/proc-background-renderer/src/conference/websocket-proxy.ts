@@ -22,7 +22,7 @@ export class WebSocketProxy extends DelegatingEventEmitter<EventsOf<Contract>> i
     super()
     this.#request = request
     this.#log = logger.withContext({ sessionId: request.id })
-    this.#stopServing = registerProxy(websocketProxy(request.id), this)
+    this.#stopServing = registerProxy(websocketProxy(request.id), this as WebSocketProxy)
   }
 
   /** Returns while the socket is still connecting. */

@@ -4,8 +4,7 @@ import { desktop, display } from '../testing/fake-desktop.ts'
 import { ScreenBounds } from '../display/screen-bounds.ts'
 import { createFrontend, type Frontend } from './create-frontend.ts'
 
-let modules: Frontend
-let frontend: Frontend['controller']
+let frontend: Frontend
 
 beforeEach(async () => {
   vi.spyOn(console, 'log').mockReturnValue()
@@ -15,34 +14,33 @@ beforeEach(async () => {
   desktop.loading = Promise.resolve()
   desktop.displays = [display(1, 0), display(2, 1280)]
   const session = { scope: () => undefined, leaveSession: async () => {}, forgetAVBackend() {} }
-  modules = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session)
-  frontend = modules.controller
-  await modules.mainMenu.open()
+  frontend = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session)
+  await frontend.mainMenu.open()
 })
 
 test('centres the Main Menu and reopens it after a close, which also closes the dialog', async () => {
   const first = desktop.find('settings')
   expect(first.options.bounds).toEqual({ x: 480, y: 155, width: 320, height: 450 })
-  await frontend.openQualityDialog()
+  await frontend.dialogRequests.openQualityDialog()
 
   desktop.closeWindow(first.id)
   await vi.waitUntil(() => desktop.kinds.length === 0)
   expect(desktop.registry.getAll().size).toBe(0)
 
-  await frontend.showSettingsOrSharing()
+  await frontend.sessionWindows.showSettingsOrSharing()
   expect(desktop.registry.get('settings')).toBe(desktop.find('settings').id + 1000)
 })
 
 test('a dialog replaces the previous one', async () => {
-  await frontend.openUserSettingsDialog('general')
+  await frontend.dialogRequests.openUserSettingsDialog('general')
   await vi.waitUntil(() => desktop.sent.length === 1)
   const first = desktop.find('user-settings-dialog').id
-  await frontend.openUserSettingsDialog('audio')
+  await frontend.dialogRequests.openUserSettingsDialog('audio')
   expect(desktop.find('user-settings-dialog').id).toBe(first)
 
-  await frontend.openQualityDialog()
+  await frontend.dialogRequests.openQualityDialog()
   expect(desktop.kinds).toEqual(['settings', 'call-quality-dialog'])
-  await frontend.openUserSettingsDialog('camera')
+  await frontend.dialogRequests.openUserSettingsDialog('camera')
   await vi.waitUntil(() => desktop.sent.length === 3)
   const second = desktop.find('user-settings-dialog').id
   expect(desktop.sent).toEqual([
@@ -56,8 +54,8 @@ test('a dialog replaces the previous one', async () => {
 test('while a dialog is opening, only the same one can be requested', async () => {
   const page = Promise.withResolvers<void>()
   desktop.loading = page.promise
-  const both = [frontend.openQualityDialog(), frontend.openQualityDialog()]
-  await expect(frontend.openFeedbackDialog()).rejects.toThrow('timeout')
+  const both = [frontend.dialogRequests.openQualityDialog(), frontend.dialogRequests.openQualityDialog()]
+  await expect(frontend.dialogRequests.openFeedbackDialog()).rejects.toThrow('timeout')
   page.resolve()
   const { id } = (await Promise.all(both), desktop.find('call-quality-dialog'))
   expect(await Promise.all(both)).toEqual([id, id])
@@ -66,16 +64,16 @@ test('while a dialog is opening, only the same one can be requested', async () =
 
 test('a dialog that failed to open does not block the next', async () => {
   desktop.loading = Promise.reject(new Error('no such page'))
-  await expect(frontend.openFeedbackDialog()).rejects.toThrow('no such page')
+  await expect(frontend.dialogRequests.openFeedbackDialog()).rejects.toThrow('no such page')
   desktop.loading = Promise.resolve()
-  await frontend.openFeedbackDialog()
+  await frontend.dialogRequests.openFeedbackDialog()
   expect(desktop.kinds).toEqual(['settings', 'user-feedback'])
 })
 
 test('a dialog stays within its display, which is that of the Main Menu', async () => {
   desktop.zoom = 2
   desktop.find('settings').options.bounds!.x = 1500
-  await frontend.openPermissionsDialog('ScreenShareInstructions')
+  await frontend.dialogRequests.openPermissionsDialog('ScreenShareInstructions')
   const { id, options } = desktop.find('permissions-dialog')
   expect(options.bounds).toEqual({ x: 1280, y: -20, width: 1280, height: 800 })
   expect(desktop.sent).toEqual([[id + 1000, 'displayInstruction', 'ScreenShareInstructions']])
@@ -84,30 +82,30 @@ test('a dialog stays within its display, which is that of the Main Menu', async 
 
 test('waiting for the onboarding dialog resolves when it closes', async () => {
   const heard = vi.fn()
-  const both = [1, 2].map(() => modules.dialogRequests.openOnboardingDialog({ waitForClose: true }).then(heard))
+  const both = [1, 2].map(() => frontend.dialogRequests.openOnboardingDialog({ waitForClose: true }).then(heard))
   await vi.waitUntil(() => desktop.kinds.includes('user-onboarding'))
   const { id, options } = desktop.find('user-onboarding')
   expect(options.queryParams).toEqual({ 'needs-permission-check': 'false' })
-  await frontend.openOnboardingDialog()
+  await frontend.dialogRequests.openOnboardingDialog()
   expect(heard).not.toHaveBeenCalled()
   desktop.closeWindow(id)
   await Promise.all(both)
 })
 
 test('there is one tutorial window at most, and none once it was closed', async () => {
-  await frontend.openOnboardingGame()
-  const second = await frontend.openOnboardingGame()
+  await frontend.tutorial.openOnboardingGame()
+  const second = await frontend.tutorial.openOnboardingGame()
   expect(second).toEqual({ bwid: desktop.find('onboarding-game').id, wid: second.bwid * 10 })
   expect(desktop.kinds).toEqual(['settings', 'onboarding-game'])
 
-  const third = frontend.openOnboardingGame()
-  await frontend.closeOnboardingGame()
+  const third = frontend.tutorial.openOnboardingGame()
+  await frontend.tutorial.closeOnboardingGame()
   await third
   expect(desktop.kinds).toEqual(['settings'])
 })
 
 test('only one confetti window is open at a time', async () => {
-  await Promise.all([frontend.openOnboardingConfetti(true), frontend.openOnboardingConfetti(true)])
+  await Promise.all([frontend.tutorial.openOnboardingConfetti(true), frontend.tutorial.openOnboardingConfetti(true)])
   expect(desktop.kinds).toEqual(['settings', 'onboarding-confetti'])
   expect(desktop.find('onboarding-confetti').options).toMatchObject({ bounds: { x: 1 }, queryParams: { won: 'true' } })
 })

@@ -38,9 +38,9 @@ test('two starts open one set of windows, and closing takes them all, the tutori
   await Promise.all([start(), start()])
   expect(kinds()).toEqual(inSession)
   expect(desktop.find('gallery').options).toMatchObject({ minWidth: 172, minHeight: 136, alwaysOnTop: true })
-  await frontend.controller.openOnboardingGame()
+  await frontend.tutorial.openOnboardingGame()
   void frontend.placement.repositionWindowsOnNewDisplay()
-  await frontend.controller.closeSharingWindow()
+  await frontend.sessionWindows.closeSharingWindow()
   await vi.advanceTimersByTimeAsync(1000)
   await frontend.placement.repositionWindowsOnNewDisplay()
   expect([kinds(), desktop.registry.get('gallery')]).toEqual([['settings'], undefined])
@@ -66,7 +66,7 @@ test('a failed connect leaves the session and closes the windows, even if the le
 test('a failed connect does not close the session that has followed it', async () => {
   pages.connectToOrvelle.mockRejectedValueOnce(new Error('no answer'))
   await start()
-  await frontend.controller.closeSharingWindow()
+  await frontend.sessionWindows.closeSharingWindow()
   await start()
   await vi.advanceTimersByTimeAsync(10_000)
   expect([session.leaveSession.mock.calls.length, kinds()]).toEqual([0, inSession])
@@ -75,7 +75,7 @@ test('a failed connect does not close the session that has followed it', async (
 test("in a session, a dialog opens on the session's display and not on the hidden Main Menu's", async () => {
   await start()
   desktop.find('settings').options.bounds!.x = 1500
-  await frontend.controller.openEmailInviteDialog()
+  await frontend.dialogRequests.openEmailInviteDialog()
   expect(desktop.find('email-invite-dialog').options.bounds!.x).toBe(400)
 })
 
@@ -85,7 +85,7 @@ test.each([true, false])(
     const scope = new Scope()
     session.scope.mockReturnValue(scope)
     const opening = frontend.dialogs.open('window-sharing-dialog')
-    const notice = frontend.controller.openTranscriptionStartedDialog('auto')
+    const notice = frontend.dialogRequests.openTranscriptionStartedDialog('auto')
     await vi.advanceTimersByTimeAsync(1000)
     expect(kinds()).toEqual(['settings', 'window-sharing-dialog'])
     if (!goesOn) scope.end()

@@ -5,12 +5,9 @@ import { orvelleNative, type OrvelleNative } from '@orvelle/lib-ipc/contracts/or
 import { screenService, type ScreenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
-import {
-  windowCreationService,
-  type WindowCreationService,
-} from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
-import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { serveParts } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { RenderTransport } from '@orvelle/lib-ipc/rpc/render-transport.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
 import { WebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
@@ -47,11 +44,9 @@ class FakeDesktop {
     this.registry.install(shell.ipcMain as unknown as IpcMain)
     const transport = new RenderTransport(shell.mainProcess)
 
-    registerProxy<Pick<WindowCreationService, 'createWindow'>>(
-      windowCreationService,
+    serveParts(transport, windowCreationService, [
       { createWindow: (kind, options) => this.#createWindow(kind, options) },
-      transport,
-    )
+    ])
     const windows: Partial<BrowserWindowOrvelle> = {
       close: async (id) => this.closeWindow(id),
       fadeIn: async () => {},
@@ -70,22 +65,22 @@ class FakeDesktop {
       onClosed: (id) => this.windows.get(id)?.closed.promise ?? Promise.reject(new Error(`No Browserwindow ${id}`)),
       sendToWebContents: async (...message) => void this.sent.push(message),
     }
-    registerProxy<object>(browserWindowOrvelle, Object.assign(new DelegatingEventEmitter(), windows), transport)
+    serveParts(transport, browserWindowOrvelle, [Object.assign(new DelegatingEventEmitter(), windows)])
     const app: Partial<DesktopAppService> = { quit: async (force) => void this.quits.push(force) }
-    registerProxy<object>(desktopAppService, app, transport)
+    serveParts(transport, desktopAppService, [app])
     const native: Partial<OrvelleNative> = {
       getDisplayScaleFactorForDisplayId: async () => this.zoom,
       getSpaceIdForDisplay: async () => 1,
       getSpaceIdForWindow: async () => 1,
     }
-    registerProxy<object>(orvelleNative, native, transport)
+    serveParts(transport, orvelleNative, [native])
     const screen: Partial<ScreenService> = {
       getAllDisplays: async () => this.displays,
       getDisplayNearestPoint: async () => this.displays[0]!,
       getPrimaryDisplay: async () => this.displays[0]!,
       setCurrentDisplay: async (id) => void (this.currentDisplayId = id),
     }
-    registerProxy<object>(screenService, screen, transport)
+    serveParts(transport, screenService, [screen])
   }
 
   get kinds(): string[] {
