@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
+import { buildEnvironment } from '@orvelle/lib-ipc/process/build-environment.ts'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
-import { buildEnvironment } from './packages/lib-ipc/helpers/build-environment.ts'
 
 const packages = path.join(import.meta.dirname, 'packages')
 

@@ -23,6 +23,27 @@ const allowedImports: Record<string, string[]> = {
   'services/cloud': ['packages/lib-ipc', 'services/common'],
   'services/*': ['services/common'],
 }
+
+/**
+ * The order of the folders inside a workspace: each may import those above it. A subfolder with a place of its own
+ * stands above its folder, and whatever isn't listed comes last. Tests may import everything.
+ */
+const folderOrders: Record<string, string[]> = {
+  'packages/lib-ipc': [
+    'contracts/types',
+    'process',
+    'settings',
+    'logging',
+    'rpc',
+    'peer',
+    'contracts',
+    'preferences',
+    'tracing',
+    'timings',
+    'links',
+    'helpers',
+  ],
+}
 const nativeModules = /^(x11|playwright-core|@roamhq\/wrtc|(@lydell\/)?node-pty)(\/|$)/
 
 const workspaceByName = new Map(
@@ -41,7 +62,9 @@ function objection(file: string, source: string, isTypeOnly: boolean): string | 
 
   if (/^[./]/.test(source)) {
     const target = path.relative(root, path.resolve(root, path.dirname(file), source))
-    return workspaceOf(target) === workspace ? undefined : 'Import other workspaces by their package name.'
+    return workspaceOf(target) === workspace
+      ? orderObjection(file, target)
+      : 'Import other workspaces by their package name.'
   }
   if (source.startsWith('@orvelle/')) {
     const target = workspaceByName.get(source.split('/', 2).join('/')) ?? source
@@ -58,6 +81,17 @@ function objection(file: string, source: string, isTypeOnly: boolean): string | 
   // lib-ipc also holds the main process's side of logging and tracing.
   const runsInPage = workspace.startsWith('packages/') && workspace !== 'packages/lib-ipc' && !file.endsWith('.test.ts')
   if (runsInPage && (isBuiltin(source) || source === 'ws')) return 'Pages have no Node modules.'
+}
+
+/** Returns why a file must not import another one of its workspace. */
+function orderObjection(file: string, target: string): string | undefined {
+  const [parent, order] = Object.entries(folderOrders).find(([each]) => file.startsWith(`${each}/`)) ?? []
+  if (!order || file.endsWith('.test.ts')) return
+  const placeOf = (path: string) => {
+    const place = order.findIndex((folder) => path.startsWith(`${parent}/${folder}/`))
+    return place === -1 ? order.length : place
+  }
+  if (placeOf(target) > placeOf(file)) return `In the order of folders (import-rule.ts), ${target} comes later.`
 }
 
 /** The fields that imports, re-exports, `import()` calls and `import()` types have in common. */

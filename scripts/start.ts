@@ -1,7 +1,7 @@
 // Starts the application with its local services. With --verbose it prints the main process's whole log.
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { quietConsole } from '@orvelle/lib-ipc/logging/log-writer.ts'
 import { logsFolder } from '@orvelle/lib-ipc/logging/logs-folder.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { servePages } from '@orvelle/shell/pages.ts'
 import { buildPages, pagesFolder } from './build-pages.ts'
 import { startLocalServices } from './local-services.ts'

@@ -1,8 +1,8 @@
 import type { EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { websocketFactoryClient } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
 import { type WebsocketProxy, websocketProxyClient } from '@orvelle/lib-ipc/contracts/websocket-proxy.ts'
-import { isRendererProcess } from '@orvelle/lib-ipc/helpers/platform.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { isRendererProcess } from '@orvelle/lib-ipc/process/platform.ts'
 
 const logger = rootLogger.namespace('websocket-client')
 

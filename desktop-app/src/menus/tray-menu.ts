@@ -4,7 +4,7 @@ import { orvelleCollectionClient } from '@orvelle/lib-ipc/contracts/orvelle-coll
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
-import { platform } from '@orvelle/lib-ipc/helpers/platform.ts'
+import { platform } from '@orvelle/lib-ipc/process/platform.ts'
 import { displayItems } from './display-items.ts'
 import type { MenuFacts } from './menu-facts.ts'
 import { menuItem, type MenuTemplate, separator } from './menu-item.ts'

@@ -4,8 +4,8 @@ import type {
   SnapshotOptions,
 } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import type { DesktopCaptureSource, DisplaySnapshot } from '@orvelle/lib-ipc/contracts/types/displays.ts'
-import { type BuildEnvironment, buildEnvironment } from '@orvelle/lib-ipc/helpers/build-environment.ts'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { type BuildEnvironment, buildEnvironment } from '@orvelle/lib-ipc/process/build-environment.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { BrowserWindow, desktopCapturer, dialog, nativeTheme } from '@orvelle/shell/electron.ts'
 import { probeNetwork } from './probe-network.ts'

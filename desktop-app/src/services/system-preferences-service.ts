@@ -1,7 +1,7 @@
 import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { SystemPreferencesService as Contract } from '@orvelle/lib-ipc/contracts/system-preferences-service.ts'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { systemPreferences } from '@orvelle/shell/electron.ts'
 
 type AccessStatus = ReturnType<typeof systemPreferences.getMediaAccessStatus>

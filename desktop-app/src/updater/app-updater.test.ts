@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { setMainProcess } from '@orvelle/lib-ipc/rpc/main-process.ts'
+import { setMainProcess } from '@orvelle/lib-ipc/process/main-process.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
 import { AppUpdater } from './app-updater.ts'
 import type { Release } from './release.ts'

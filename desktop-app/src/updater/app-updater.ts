@@ -1,6 +1,6 @@
 import type { AppUpdater as Contract } from '@orvelle/lib-ipc/contracts/app-updater.ts'
 import type { AppUpdate } from '@orvelle/lib-ipc/contracts/types/machine.ts'
-import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { net } from '@orvelle/shell/electron.ts'
 import { lt, parse, valid } from 'semver'

@@ -1,4 +1,4 @@
-import { mainProcess } from '@orvelle/lib-ipc/rpc/main-process.ts'
+import { mainProcess } from '@orvelle/lib-ipc/process/main-process.ts'
 import type { Release } from './release.ts'
 import type { DownloadProgress } from './update-client.ts'
 import { updaterLogger as logger } from './updater-logger.ts'

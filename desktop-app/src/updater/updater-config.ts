@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { app } from '@orvelle/shell/electron.ts'
 import { readConfigFile } from '../read-config-file.ts'
 import { updaterLogger } from './updater-logger.ts'

@@ -5,8 +5,8 @@ import Titlebar from './Titlebar.vue'
 
 const system = vi.hoisted(() => ({ isWindows: true }))
 const ownWindow = vi.hoisted(() => ({ minimize: vi.fn(), toggleMaximize: vi.fn() }))
-vi.mock('@orvelle/lib-ipc/helpers/platform.ts', () => ({ platform: { isWindows: () => system.isWindows } }))
-vi.mock('@orvelle/lib-ipc/rpc/reflexive-window-client.ts', () => ({
+vi.mock('@orvelle/lib-ipc/process/platform.ts', () => ({ platform: { isWindows: () => system.isWindows } }))
+vi.mock('@orvelle/lib-ipc/contracts/reflexive-window-client.ts', () => ({
   ReflexiveWindowClient: class {
     minimize = ownWindow.minimize
     toggleMaximize = ownWindow.toggleMaximize

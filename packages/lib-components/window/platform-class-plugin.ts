@@ -1,4 +1,4 @@
-import { platform } from '@orvelle/lib-ipc/helpers/platform.ts'
+import { platform } from '@orvelle/lib-ipc/process/platform.ts'
 import type { Plugin } from 'vue'
 
 /** Adds a class for the build's platform to the page, so that styles can differ by platform. */

@@ -1,7 +1,7 @@
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
-import { provideInstallation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { provideInstallation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { FakeLibrary } from '../testing/fake-library.ts'
 import { JitsiBackendBase } from './jitsi-backend-base.ts'

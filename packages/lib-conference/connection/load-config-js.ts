@@ -1,6 +1,6 @@
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { findHiddenDomain } from './find-hidden-domain.ts'
 
 const logger = rootLogger.namespace('config-js')

@@ -5,7 +5,7 @@ import type {
   OpenDialogReturnValue,
   SourcesOptions,
 } from 'electron'
-import type { BuildEnvironment } from '../helpers/build-environment.ts'
+import type { BuildEnvironment } from '../process/build-environment.ts'
 import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import type { DesktopCaptureSource, DisplaySnapshot } from './types/displays.ts'
 

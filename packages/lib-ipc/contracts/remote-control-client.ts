@@ -1,5 +1,5 @@
+import { pageChannel } from '../process/page-channel.ts'
 import { type Client, createProxy } from '../rpc/create-proxy.ts'
-import { pageChannel } from '../rpc/page-channel.ts'
 import { getWebContentsRegistry } from '../rpc/web-contents-registry.ts'
 import { orvelleNativeRemoteControl, type OrvelleNativeRemoteControl } from './orvelle-native-remote-control.ts'
 

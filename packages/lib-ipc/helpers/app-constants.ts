@@ -1,4 +1,4 @@
-import { ORVELLE_VERSION, RELEASE_CHANNEL, TARGET_ARCH } from './build-environment.ts'
+import { ORVELLE_VERSION, RELEASE_CHANNEL, TARGET_ARCH } from '../process/build-environment.ts'
 
 /** The version string in records, presence and peer messages. */
 export const VERSION_LABEL = `${ORVELLE_VERSION}-${RELEASE_CHANNEL}-${TARGET_ARCH}`

@@ -1,7 +1,7 @@
 import type { OsInfo } from '../contracts/types/machine.ts'
 import { reportMessage } from '../logging/error-report-client.ts'
-import { OPERATING_SYSTEM } from './build-environment.ts'
-import { installation } from './installation.ts'
+import { OPERATING_SYSTEM } from '../process/build-environment.ts'
+import { installation } from '../settings/installation.ts'
 
 export const getOSInfo = (): OsInfo => installation().osInfo
 

@@ -1,5 +1,5 @@
+import { installation } from '../settings/installation.ts'
 import { OWN_TAB_TITLE, PAIR_WINDOW_TITLE } from './app-constants.ts'
-import { installation } from './installation.ts'
 
 interface NativeWindow {
   pid: number

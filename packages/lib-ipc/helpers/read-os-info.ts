@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import type { OsInfo } from '../contracts/types/machine.ts'
-import { OPERATING_SYSTEM } from './build-environment.ts'
+import { OPERATING_SYSTEM } from '../process/build-environment.ts'
 
 const versionToolOfMacOS = () => execFileSync('/usr/bin/sw_vers', { encoding: 'utf8' })
 

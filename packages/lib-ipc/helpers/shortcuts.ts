@@ -1,4 +1,4 @@
-import { platform } from './platform.ts'
+import { platform } from '../process/platform.ts'
 
 /** The keys of each command; "CommandOrControl" is the command key on macOS and Control elsewhere. */
 export const shortcuts = {

@@ -1,4 +1,4 @@
-import { pageChannel } from '../rpc/page-channel.ts'
+import { pageChannel } from '../process/page-channel.ts'
 
 /** The main process serves this channel to the background window only. */
 export const signInKeyChannel = 'orvelle.sign-in-key'

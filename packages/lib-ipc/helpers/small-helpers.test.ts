@@ -1,7 +1,6 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { parseMediaSourceId } from './parse-media-source-id.ts'
 import { formatShortcut, shortcuts } from './shortcuts.ts'
-import { startHeapAlerts } from './start-heap-alerts.ts'
 
 test('shortcuts are formatted with the key names of the platform', () => {
   expect(formatShortcut(shortcuts.ToggleMic, true, false)).toBe(' (CTRL + SHIFT + M)')
@@ -15,19 +14,4 @@ test.each([
   ['', -1],
 ])('the window number in "%s" is %i', (id, number) => {
   expect(parseMediaSourceId(id)).toBe(number)
-})
-
-test('a large heap is reported once for each threshold, at most once a minute', () => {
-  const kilobyte = 1024
-  vi.useFakeTimers()
-  vi.spyOn(console, 'warn').mockReturnValue()
-  const heap = { total_heap_size: 600_000 * kilobyte } as ReturnType<typeof import('node:v8').getHeapStatistics>
-  vi.spyOn(process.getBuiltinModule('node:v8'), 'getHeapStatistics').mockReturnValue(heap)
-  const report = vi.fn()
-  startHeapAlerts('Main Process', report)
-  vi.advanceTimersByTime(60_000)
-  expect(report.mock.calls).toEqual([['MEMORY USAGE: Main Process heap exceeded 250000 memory threshold']])
-  vi.advanceTimersByTime(600_000)
-  expect(report).toHaveBeenCalledTimes(2)
-  vi.useRealTimers()
 })

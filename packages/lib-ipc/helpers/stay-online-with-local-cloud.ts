@@ -1,4 +1,4 @@
-import { installation } from './installation.ts'
+import { installation } from '../settings/installation.ts'
 
 /**
  * Chromium reports a machine with only the loopback interface as offline, and our code and the cloud SDKs then give

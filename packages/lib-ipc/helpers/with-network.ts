@@ -1,7 +1,7 @@
+import { isOnline } from '@orvelle/lib-base/is-online.ts'
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { rootLogger } from '../logging/logger.ts'
-import { isOnline } from './is-online.ts'
 
 const logger = rootLogger.namespace('network')
 

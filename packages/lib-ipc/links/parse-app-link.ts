@@ -1,5 +1,5 @@
 import type { AppLink } from '../contracts/types/invitations.ts'
-import { installation } from '../helpers/installation.ts'
+import { installation } from '../settings/installation.ts'
 
 /** Parses any kind of application link. A string that is not a link yields an invalid invite. */
 export function parseAppLink(text: string, joinHost = installation().settings.joinHost): AppLink {

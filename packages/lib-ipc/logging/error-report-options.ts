@@ -1,5 +1,5 @@
 import type { Breadcrumb, ErrorEvent } from '@sentry/browser'
-import { BUILD_DATE, GIT_SHA, ORVELLE_VERSION, RELEASE_CHANNEL } from '../helpers/build-environment.ts'
+import { BUILD_DATE, GIT_SHA, ORVELLE_VERSION, RELEASE_CHANNEL } from '../process/build-environment.ts'
 import type { InstallationSettings } from '../settings/installation-settings.ts'
 import type { Logger } from './logger.ts'
 import { maskSecrets } from './mask-secrets.ts'

@@ -1,9 +1,10 @@
 import { messageOf } from '@orvelle/lib-base/is-error.ts'
-import { type Tolvane, tolvaneClient } from '../contracts/tolvane.ts'
 import type { LogProcessor, LogRecord } from './log-record.ts'
 import { rootLogger } from './logger.ts'
 
-type UploadService = Pick<Tolvane, 'uploadLog'>
+interface UploadService {
+  uploadLog(...records: LogRecord[]): Promise<void>
+}
 
 const ownNamespace = 'tolvane-ipc-client'
 
@@ -15,7 +16,7 @@ export class IpcLogUploader implements LogProcessor {
   #service: UploadService | undefined
 
   /** `connect` throws while the background process can't be found; the next record then tries again. */
-  constructor(connect: () => UploadService = tolvaneClient, logger = rootLogger) {
+  constructor(connect: () => UploadService, logger = rootLogger) {
     this.#connect = connect
     this.#logger = logger.namespace(ownNamespace)
   }

@@ -1,6 +1,6 @@
-import { NODE_ENV } from '../helpers/build-environment.ts'
-import { isRendererProcess } from '../helpers/platform.ts'
-import { getProcessIdentity, identityToUrl } from '../rpc/process-identity.ts'
+import { NODE_ENV } from '../process/build-environment.ts'
+import { isRendererProcess } from '../process/platform.ts'
+import { getProcessIdentity, identityToUrl } from '../process/process-identity.ts'
 import { BufferedLogProcessor } from './buffered-log-processor.ts'
 import {
   ContextFlattener,

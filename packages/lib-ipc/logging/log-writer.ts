@@ -1,5 +1,5 @@
-import { isRendererProcess } from '../helpers/platform.ts'
-import { pageChannel } from '../rpc/page-channel.ts'
+import { pageChannel } from '../process/page-channel.ts'
+import { isRendererProcess } from '../process/platform.ts'
 import { describeValue } from './describe-value.ts'
 import { isFailureLine } from './is-failure-line.ts'
 import { localTime } from './local-time.ts'

@@ -1,4 +1,4 @@
-import { pageChannel } from '../rpc/page-channel.ts'
+import { pageChannel } from '../process/page-channel.ts'
 
 export interface LogFileLines {
   path: string

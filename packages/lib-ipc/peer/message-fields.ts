@@ -2,7 +2,7 @@ import { clamp } from 'es-toolkit'
 import * as v from 'valibot'
 import type { Drawing, DrawingPointUpdate } from '../contracts/types/drawings.ts'
 import { SurfaceType, type TerminalSize, type WindowData, WindowSubrole } from '../contracts/types/surfaces.ts'
-import { FileTransferConstants } from '../helpers/file-transfer-constants.ts'
+import { FileTransferConstants } from './file-transfer-constants.ts'
 
 const { CHUNK_SIZE, MAX_FILE_SIZE } = FileTransferConstants
 

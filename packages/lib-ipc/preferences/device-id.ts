@@ -1,4 +1,4 @@
-import { installation } from '../helpers/installation.ts'
+import { installation } from '../settings/installation.ts'
 
 const deviceIdKey = 'orvelle_device_id'
 

@@ -1,6 +1,6 @@
-import { TEST_RUNNER } from '../helpers/build-environment.ts'
-import { installation } from '../helpers/installation.ts'
 import { rootLogger } from '../logging/logger.ts'
+import { TEST_RUNNER } from '../process/build-environment.ts'
+import { installation } from '../settings/installation.ts'
 
 const logger = rootLogger.namespace('firebase-config')
 const preferenceKey = 'firebase-config-pref'

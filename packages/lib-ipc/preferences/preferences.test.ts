@@ -65,7 +65,7 @@ test('the device id of an earlier version is migrated, and a new one is stored',
   const settings = readInstallationSettings({ formerDeviceIdKey: 'former' }, {})
   const readAnew = async () => {
     vi.resetModules()
-    const installation = await import('../helpers/installation.ts')
+    const installation = await import('../settings/installation.ts')
     installation.provideInstallation({ on: vi.fn() }, { settings, osInfo: { name: '' }, mainProcessId: 0 })
     return (await import('./device-id.ts')).deviceId()
   }

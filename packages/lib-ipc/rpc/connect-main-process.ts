@@ -1,4 +1,4 @@
-import { type MainProcess, setMainProcess } from './main-process.ts'
+import { type MainProcess, setMainProcess } from '../process/main-process.ts'
 import { installRelay } from './relay.ts'
 import { getWebContentsRegistry } from './web-contents-registry.ts'
 

@@ -1,6 +1,6 @@
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
-import { isOnline } from '../helpers/is-online.ts'
-import { pageChannel } from './page-channel.ts'
+import { isOnline } from '@orvelle/lib-base/is-online.ts'
+import { pageChannel } from '../process/page-channel.ts'
 
 type OnlineListener = (isOnline: boolean) => void
 

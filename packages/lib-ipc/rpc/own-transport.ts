@@ -1,7 +1,7 @@
-import { mainProcess } from './main-process.ts'
+import { mainProcess } from '../process/main-process.ts'
+import { pageChannel } from '../process/page-channel.ts'
+import { getProcessIdentity } from '../process/process-identity.ts'
 import { MainTransport } from './main-transport.ts'
-import { pageChannel } from './page-channel.ts'
-import { getProcessIdentity } from './process-identity.ts'
 import { RenderTransport } from './render-transport.ts'
 import type { Transport } from './transport.ts'
 

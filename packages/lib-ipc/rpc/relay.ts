@@ -1,5 +1,5 @@
 import { rootLogger } from '../logging/logger.ts'
-import type { MainProcess } from './main-process.ts'
+import type { MainProcess } from '../process/main-process.ts'
 import { namesAnotherSender, relayChannel } from './wire.ts'
 
 const warningIntervalMs = 1500

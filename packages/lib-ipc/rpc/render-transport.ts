@@ -1,4 +1,4 @@
-import type { MainProcess, PageMessage } from './main-process.ts'
+import type { MainProcess, PageMessage } from '../process/main-process.ts'
 import { IpcProxyError } from './ipc-proxy-error.ts'
 import { RequestDurations } from './request-durations.ts'
 import type { End } from '@orvelle/lib-base/scope.ts'

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { IpcRenderer } from 'electron'
-import type { MainProcess } from './main-process.ts'
+import type { MainProcess } from '../process/main-process.ts'
 import { MainTransport } from './main-transport.ts'
 import { windowClosedChannel } from './wire.ts'
 

@@ -1,8 +1,8 @@
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { IpcRenderer } from 'electron'
+import { type MainChannel, mainProcess, type PageMessage } from '../process/main-process.ts'
+import { pageChannel } from '../process/page-channel.ts'
 import { handleWindowRequest } from './handle-window-request.ts'
-import { type MainChannel, mainProcess, type PageMessage } from './main-process.ts'
-import { pageChannel } from './page-channel.ts'
 
 const channel = 'webcontents-registry'
 

@@ -1,4 +1,4 @@
-import { FIREBASE_DEV } from '../helpers/build-environment.ts'
+import { FIREBASE_DEV } from '../process/build-environment.ts'
 import type { InstallationSettings } from './installation-settings.ts'
 
 /** Where this build sends its logs. Returns nothing unless the settings name both a token and an address. */

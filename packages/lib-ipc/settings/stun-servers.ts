@@ -1,4 +1,4 @@
-import { installation } from '../helpers/installation.ts'
+import { installation } from './installation.ts'
 
 /** The ICE servers for direct connections between members. The list may be empty. */
 export function stunServers(): { urls: string }[] {

@@ -1,4 +1,4 @@
-import { pageChannel } from '../rpc/page-channel.ts'
+import { pageChannel } from '../process/page-channel.ts'
 import { TraceClient } from './trace-client.ts'
 import type { Tracer } from './tracer.ts'
 

@@ -9,7 +9,7 @@ import CallQualityDialog from './CallQualityDialog.vue'
 const session = new DelegatingEventEmitter<{ ANY_PART: [quality?: unknown] }>()
 const settings = { networkHelpUrl: '/network', performanceHelpUrl: '/cpu', videoBridgeHelpUrl: '/bridge' }
 vi.mock('@orvelle/lib-ipc/contracts/session-api.ts', () => ({ sessionApiClient: () => session }))
-vi.mock('@orvelle/lib-ipc/helpers/installation.ts', () => ({
+vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({
   installation: () => ({ settings: { ...settings, supportUrl: '/support' } }),
 }))
 vi.useFakeTimers()

@@ -1,6 +1,6 @@
 import { chatFiles } from '@orvelle/lib-ipc/contracts/chat-files.ts'
+import { ChatHubClient } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
 import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
-import { ChatHubClient } from '@orvelle/lib-ipc/rpc/chat-hub-client.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { once } from 'es-toolkit'
 

@@ -1,9 +1,9 @@
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import { ChatHubClient } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
 import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { ChatHubClient } from '@orvelle/lib-ipc/rpc/chat-hub-client.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
 import { once } from 'es-toolkit'
 import { createAVBackendHost } from './conference/av-backend-host.ts'
 

@@ -1,7 +1,7 @@
+import type { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'
 import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { baseFocusModeSize } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import type { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
 import { clampIntoArea } from '@orvelle/lib-surfaces/rectangles.ts'
 import { minimumSizeAt, smallestSize } from './layout/views.ts'
 

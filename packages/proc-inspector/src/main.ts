@@ -1,5 +1,5 @@
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
-import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'
+import { pageChannel } from '@orvelle/lib-ipc/process/page-channel.ts'
 import { PortContactRegistry } from '@orvelle/lib-ipc/rpc/port-contact-registry.ts'
 import App from './App.vue'
 import './inspector.css'

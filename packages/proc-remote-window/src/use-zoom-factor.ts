@@ -1,8 +1,8 @@
 import { useScope } from '@orvelle/lib-components/use-scope.ts'
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
+import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'
+import { getProcessIdentity } from '@orvelle/lib-ipc/process/process-identity.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import { getProcessIdentity } from '@orvelle/lib-ipc/rpc/process-identity.ts'
-import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
 import { type Ref, ref } from 'vue'
 import { logger } from './logger.ts'
 

@@ -16,7 +16,7 @@ import { systemPreferencesService } from '@orvelle/lib-ipc/contracts/system-pref
 import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
+import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { memoize } from 'es-toolkit'
 

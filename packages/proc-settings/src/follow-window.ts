@@ -1,6 +1,6 @@
 import { CLOSE_REQUESTED } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { pageChannel } from '@orvelle/lib-ipc/process/page-channel.ts'
 import { OnlineDetector } from '@orvelle/lib-ipc/rpc/online-detector.ts'
-import { pageChannel } from '@orvelle/lib-ipc/rpc/page-channel.ts'
 import { watch } from 'vue'
 import { ringWhile } from './calls/ringtone.ts'
 import { logger } from './clients.ts'

@@ -15,7 +15,7 @@ vi.mock('./clients.ts', () => {
   return { gallery: client, mainMenu: client, frontend: client, shell: client }
 })
 vi.mock('@orvelle/lib-ipc/rpc/register-proxy.ts', () => ({ registerProxy: () => () => {} }))
-vi.mock('@orvelle/lib-ipc/helpers/installation.ts', () => ({
+vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({
   installation: () => ({ settings: { websiteUrl: 'https://site.example/', supportUrl: 'http://plain.example' } }),
 }))
 

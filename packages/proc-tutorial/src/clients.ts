@@ -1,7 +1,7 @@
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
+import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-import { ReflexiveWindowClient } from '@orvelle/lib-ipc/rpc/reflexive-window-client.ts'
 
 // A client is made when it is needed, so a missing window fails only that call.
 export { frontendControllerClient as frontend } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'

@@ -1,4 +1,4 @@
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { shell } from './clients.ts'
 import { logger } from './logger.ts'
 

@@ -1,5 +1,5 @@
 import type { UserSettingsTab } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
-import { platform } from '@orvelle/lib-ipc/helpers/platform.ts'
+import { platform } from '@orvelle/lib-ipc/process/platform.ts'
 
 /** In the order of the menu. */
 export const tabNames: Record<UserSettingsTab, string> = {

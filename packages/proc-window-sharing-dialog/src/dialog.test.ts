@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { analyticsEvent, nothingChosen, submitLabel, toggleWindow, withoutClosedWindows } from './choice.ts'
 import { windowTiles } from './tiles.ts'
 
-vi.mock('@orvelle/lib-ipc/helpers/installation.ts', () => ({ installation: () => ({ mainProcessId: 7 }) }))
+vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({ installation: () => ({ mainProcessId: 7 }) }))
 
 test('the choice is one display or windows in the order of choice', () => {
   const display = { shareDisplay: true, displayId: '1' } as const

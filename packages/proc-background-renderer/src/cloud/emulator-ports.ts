@@ -1,4 +1,4 @@
-import { TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { TEST_RUNNER } from '@orvelle/lib-ipc/process/build-environment.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 
 /** Returns the local ports of the project's services, or undefined when the real project is used. */

@@ -1,12 +1,12 @@
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { timedId } from '@orvelle/lib-base/text.ts'
 import type { PageMessages } from '@orvelle/lib-ipc/contracts/chat-channels.ts'
+import type { ChatHubClient, PageMessage } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ChatMessage, RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { FileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import type { ChatHubClient, PageMessage } from '@orvelle/lib-ipc/rpc/chat-hub-client.ts'
 
 const logger = rootLogger.namespace('chat-relay')
 const hubChannel = 'route-chat-message-to-window'

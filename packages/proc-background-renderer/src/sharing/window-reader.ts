@@ -6,7 +6,7 @@ import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
-import type { TimingsCapture } from '@orvelle/lib-ipc/tracing/timings-capture-service.ts'
+import type { TimingsCapture } from '@orvelle/lib-ipc/timings/timings-capture-service.ts'
 import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
 import { isKeptWindow } from './window-exclusion.ts'
 

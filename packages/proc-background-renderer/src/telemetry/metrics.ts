@@ -2,9 +2,9 @@ import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
-import { OPERATING_SYSTEM } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { getOSNameAndVersion } from '@orvelle/lib-ipc/helpers/os-info.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { OPERATING_SYSTEM } from '@orvelle/lib-ipc/process/build-environment.ts'
 import type { callAuthenticatedCloudFunction } from '../cloud/functions/cloud-functions.ts'
 
 export const logger = rootLogger.namespace('metrics-service')

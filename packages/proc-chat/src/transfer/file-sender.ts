@@ -1,6 +1,6 @@
 import { timedId } from '@orvelle/lib-base/text.ts'
 import type { FileTransferChunk } from '@orvelle/lib-ipc/contracts/types/chat.ts'
-import { FileTransferConstants } from '@orvelle/lib-ipc/helpers/file-transfer-constants.ts'
+import { FileTransferConstants } from '@orvelle/lib-ipc/peer/file-transfer-constants.ts'
 import { delay } from 'es-toolkit'
 import { megabytes } from '../format/labels.ts'
 import { currentUser } from '../messages/message.ts'

@@ -1,7 +1,7 @@
 import type { Track } from '@orvelle/lib-conference/library/conference-library.ts'
 import { FakeLibrary, FakeTrack } from '@orvelle/lib-conference/testing/fake-library.ts'
 import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
-import { provideInstallation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { provideInstallation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { JitsiAVBackend } from './jitsi-av-backend.ts'
 

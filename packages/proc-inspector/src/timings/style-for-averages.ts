@@ -1,4 +1,4 @@
-import type { TimingReportRow } from '@orvelle/lib-ipc/tracing/timings-recorder.ts'
+import type { TimingReportRow } from '@orvelle/lib-ipc/timings/timings-recorder.ts'
 import { clamp } from 'es-toolkit'
 
 /** Red while a request is getting slower, green while it is getting faster; the colour fades as the row ages. */

@@ -8,7 +8,7 @@ import { useLinks } from './links.ts'
 import { usePreferences } from './preferences.ts'
 
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
-vi.mock('@orvelle/lib-ipc/helpers/installation.ts', () => ({
+vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({
   installation: () => ({ settings: { joinHost: 'join.example' } }),
 }))
 beforeEach(signInAnn)

@@ -1,6 +1,6 @@
 import { DEV_OIDC_PROVIDER_ID, OIDC_PROVIDER_ID } from '@orvelle/lib-ipc/helpers/app-constants.ts'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { getFirebaseEnv } from '@orvelle/lib-ipc/preferences/firebase-environment.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 import { noop } from 'es-toolkit'
 import { defineStore } from 'pinia'

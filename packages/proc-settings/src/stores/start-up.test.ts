@@ -14,7 +14,7 @@ import { useRooms } from './rooms.ts'
 import { useStartUp } from './start-up.ts'
 
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
-vi.mock('@orvelle/lib-ipc/helpers/installation.ts', () => ({
+vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({
   installation: () => ({ osInfo: { version: '10.0' }, settings: { joinHost: 'join.example' } }),
 }))
 

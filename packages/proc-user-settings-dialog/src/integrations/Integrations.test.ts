@@ -5,7 +5,7 @@ import { holdAnswer, resetServices, services } from '../testing/fake-clients.ts'
 import Integrations from './Integrations.vue'
 
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
-vi.mock('@orvelle/lib-ipc/helpers/installation.ts', () => ({ installation: () => ({ settings: {} }) }))
+vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({ installation: () => ({ settings: {} }) }))
 
 const token = (note: string) => ({ id: `id of ${note}`, note })
 

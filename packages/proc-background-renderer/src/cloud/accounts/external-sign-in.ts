@@ -1,7 +1,7 @@
 import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 import {
   type OAuthCredentialOptions,

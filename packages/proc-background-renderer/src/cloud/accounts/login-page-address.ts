@@ -1,4 +1,4 @@
-import { TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { TEST_RUNNER } from '@orvelle/lib-ipc/process/build-environment.ts'
 
 const loopbackHosts = ['127.0.0.1', 'localhost', '[::1]']
 

@@ -1,5 +1,5 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { TEST_RUNNER } from '@orvelle/lib-ipc/process/build-environment.ts'
 import type { User } from 'firebase/auth'
 import { Timestamp } from 'firebase/firestore'
 

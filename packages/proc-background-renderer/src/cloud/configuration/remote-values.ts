@@ -1,4 +1,4 @@
-import { FIREBASE_DEV, TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
+import { FIREBASE_DEV, TEST_RUNNER } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { fetchAndActivate, getAll, getRemoteConfig, getValue, type Value } from 'firebase/remote-config'
 import { firebaseApp, functionsOrigin } from '../firebase-app.ts'
 import { remoteConfigDefaults } from './remote-config-defaults.ts'

@@ -1,6 +1,6 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { ORVELLE_VERSION } from '@orvelle/lib-ipc/helpers/build-environment.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { ORVELLE_VERSION } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { firebaseProjectId, functionsOrigin } from '../firebase-app.ts'
 import { identityToken } from './identity-token.ts'
 

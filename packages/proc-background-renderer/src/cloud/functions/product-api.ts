@@ -1,6 +1,6 @@
 import type { ApiToken, UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { FIREBASE_DEV, TEST_RUNNER } from '@orvelle/lib-ipc/helpers/build-environment.ts'
-import { installation } from '@orvelle/lib-ipc/helpers/installation.ts'
+import { FIREBASE_DEV, TEST_RUNNER } from '@orvelle/lib-ipc/process/build-environment.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 import { errorTextOf } from './error-text-of.ts'
 import { identityToken } from './identity-token.ts'

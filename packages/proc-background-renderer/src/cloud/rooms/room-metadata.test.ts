@@ -3,7 +3,7 @@ import { shouldAutoStartTranscription } from './room-metadata.ts'
 
 vi.mock('../firebase-app.ts', () => ({ isDevelopmentProject: false }))
 vi.mock('../functions/identity-token.ts', () => ({ identityToken: async () => 'token' }))
-vi.mock('@orvelle/lib-ipc/helpers/installation.ts', () => ({
+vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({
   installation: () => ({ settings: { productApiUrl: 'https://api.example' } }),
 }))
 

@@ -1,7 +1,7 @@
-import type { ReflexiveReply, ReflexiveWindow, SizeAnimation } from '../contracts/reflexive-window.ts'
-import type { Bounds } from '../contracts/types/geometry.ts'
-import type { WindowSizeConstraints } from '../contracts/types/windows.ts'
-import { pageChannel } from './page-channel.ts'
+import { pageChannel } from '../process/page-channel.ts'
+import type { ReflexiveReply, ReflexiveWindow, SizeAnimation } from './reflexive-window.ts'
+import type { Bounds } from './types/geometry.ts'
+import type { WindowSizeConstraints } from './types/windows.ts'
 
 /** Lets a page control its own window without knowing the window's id. */
 export class ReflexiveWindowClient {

@@ -1,4 +1,4 @@
-import { pageChannel } from '../rpc/page-channel.ts'
+import { pageChannel } from '../process/page-channel.ts'
 import { TimingsCaptureClient } from './timings-capture-client.ts'
 import { type TimingsCapture, TimingsCaptureService } from './timings-capture-service.ts'
 

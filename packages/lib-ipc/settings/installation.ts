@@ -1,7 +1,7 @@
 import type { OsInfo } from '../contracts/types/machine.ts'
-import type { MainChannel } from '../rpc/main-process.ts'
-import { pageChannel } from '../rpc/page-channel.ts'
-import type { InstallationSettings } from '../settings/installation-settings.ts'
+import type { MainChannel } from '../process/main-process.ts'
+import { pageChannel } from '../process/page-channel.ts'
+import type { InstallationSettings } from './installation-settings.ts'
 
 /** Facts about this installation that every process needs and only the main process can determine. */
 export interface Installation {

@@ -1,5 +1,5 @@
+import { type MainProcess, mainProcess } from '../process/main-process.ts'
 import { handleWindowRequest } from '../rpc/handle-window-request.ts'
-import { type MainProcess, mainProcess } from '../rpc/main-process.ts'
 import { type TimingsFlag, timingsChannel, timingsFlagChannel } from '../rpc/request-durations.ts'
 import {
   type EventLoopDelayRecord,

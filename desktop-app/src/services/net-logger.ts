@@ -1,8 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { NetLoggerService } from '@orvelle/lib-ipc/contracts/net-logger-service.ts'
+import { logsFolder } from '@orvelle/lib-ipc/logging/logs-folder.ts'
 import type { NetLog } from 'electron'
-import type { NetLoggerService } from '../contracts/net-logger-service.ts'
-import { logsFolder } from '../logging/logs-folder.ts'
 
 interface NetLoggerOptions {
   netLog: Pick<NetLog, 'startLogging' | 'stopLogging'>

@@ -1,6 +1,6 @@
 import type { End } from '@orvelle/lib-base/scope.ts'
-import type { HubMessages, HubRequests, PageMessages } from '../contracts/chat-channels.ts'
-import { pageChannel } from './page-channel.ts'
+import { pageChannel } from '../process/page-channel.ts'
+import type { HubMessages, HubRequests, PageMessages } from './chat-channels.ts'
 
 /** The arguments of a message that the hub sends to that page. */
 export type PageMessage<Page extends keyof PageMessages, Channel extends keyof PageMessages[Page]> = Extract<
