@@ -32,9 +32,13 @@ export class RecordedMember {
   #ticks = 0
 
   /** The first frame must be a key frame. */
-  static async join(place: Place, room: string, frames: Buffer[]): Promise<RecordedMember> {
-    const member = await TestMember.join(place, room)
-    const offer = (await member.next((stanza) => stanza.getChild('jingle') !== undefined)).getChild('jingle')!
+  static join = async (place: Place, room: string, frames: Buffer[]): Promise<RecordedMember> =>
+    RecordedMember.accept(await TestMember.join(place, room), frames)
+
+  /** Accepts the focus's invitation, and resolves once media flow. */
+  static async accept(member: TestMember, frames: Buffer[]): Promise<RecordedMember> {
+    const { place } = member
+    const offer = await member.invitation()
     const remote = offer.getChild('content')!.getChild('transport')!
     const gatherer = new RTCIceGatherer({
       useIpv4: false,

@@ -48,6 +48,10 @@ export class TestMember {
     for (const stanza of stanzas) this.socket.send(stanza)
   }
 
+  /** Resolves with the focus's offer of a media session. */
+  invitation = async (): Promise<Element> =>
+    (await this.next((stanza) => stanza.getChild('jingle')?.attrs.action === 'session-initiate')).getChild('jingle')!
+
   /** Resolves with the first matching stanza, whether already received or still to come. */
   async next(matches: Matches): Promise<Element> {
     for (;;) {
