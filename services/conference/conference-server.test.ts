@@ -57,8 +57,8 @@ test('a connection that has outlived its token cannot enter, and those inside st
   late.send(`<presence to="${late.room}/${late.place.endpointId}"/>`)
   const refusal = await late.next(({ name }) => name === 'presence')
   expect(refusal.getChild('error')?.getChild('not-authorized')).toBeDefined()
-  inside.send(`<presence to="${inside.room}/${inside.place.endpointId}"><nick>Annie</nick></presence>`)
-  await inside.next((stanza) => stanza.getChildText('nick') === 'Annie')
+  inside.send(`<presence to="${inside.room}/${inside.place.endpointId}"><videomuted>true</videomuted></presence>`)
+  await inside.next((stanza) => stanza.getChildText('videomuted') === 'true')
 })
 
 test('conferences of the two kinds are apart, even under one name', async () => {
@@ -70,16 +70,39 @@ test('conferences of the two kinds are apart, even under one name', async () => 
 
 test('members are who the cloud says they are, whatever they send', async () => {
   const server = await start()
-  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
-  const pretence = '<identity><user><name>Ann</name></user></identity><nick>Bobby</nick>'
+  const saying = (presence: object) =>
+    `<jitsi_participant_orvelle-presence>${JSON.stringify(presence)}</jitsi_participant_orvelle-presence>`
+  const presenceOf = async (member: TestMember) => {
+    const presence = await ann.next(({ attrs }) => attrs.from === `${ann.room}/${member.place.endpointId}`)
+    const words = JSON.parse(presence.getChildText('jitsi_participant_orvelle-presence')!) as Record<string, unknown>
+    return { presence, words }
+  }
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen', saying({ deviceId: 'd1', colorId: 1 }))
+  const item = (address: string) => `<x xmlns="http://jabber.org/protocol/muc#user"><item jid="${address}"/></x>`
+  const pretence =
+    `<a>${item('bob@recorder.local/x')}${item(`focus@focus.${new URL(ann.place.url).host}/x`)}</a><bridgeNotAvailable/>` +
+    `<audiomuted>true${item('bob@recorder.local/x')}</audiomuted><startmuted audio="true"/>` +
+    `<identity><user><name>Ann</name></user></identity><nick>Ann</nick>` +
+    saying({ photo: 'https://ann.example', deviceId: 'd1', colorId: 2 })
   const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen', pretence)
-  const bobsAddress = `${ann.room}/${bob.place.endpointId}`
-  const presence = await ann.next(({ attrs }) => attrs.from === bobsAddress)
-  expect(presence.getChildren('identity').map((identity) => identity.getChild('user')!.getChildText('name'))).toEqual([
-    'Bob',
+  const { presence, words } = await presenceOf(bob)
+  expect(presence.getChild('x')!.getChild('item')!.attrs.jid).toMatch(/@member\.local/)
+  expect(presence.toString().match(/<x /g)).toHaveLength(1)
+  expect(presence.getChildElements().map(({ name }) => name)).toEqual([
+    'x',
+    'identity',
+    'nick',
+    'jitsi_participant_orvelle-presence',
+    'audiomuted',
   ])
-  expect(presence.getChildText('nick')).toBe('Bobby')
+  expect(presence.getChild('identity')!.getChild('user')!.getChildText('name')).toBe('Bob')
+  expect([presence.getChildText('nick'), words]).toEqual(['Bob', { colorId: 2 }])
 
+  // Ann's old connection may still be there when her device comes back.
+  const again = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen', saying({ deviceId: 'd1' }))
+  expect((await presenceOf(again)).words).toEqual({ deviceId: 'd1' })
+
+  const bobsAddress = `${ann.room}/${bob.place.endpointId}`
   const from = `from="${ann.room}/${ann.place.endpointId}"`
   bob.send(`<message ${from} to="${bob.room}" type="groupchat"><body>Hello</body></message>`)
   expect((await ann.next(hasText('Hello'))).attrs.from).toBe(bobsAddress)

@@ -7,8 +7,10 @@ export class Member {
   readonly stream: MemberStream
   /** The address under which the member joined the room. */
   readonly roomAddress: string
-  /** The payload of the member's latest presence. */
+  /** What the others get of the member's latest presence. */
   presence: Element[] = []
+  /** What the member says of its device. Its photo comes from the token. */
+  profile: Record<string, unknown> | undefined
 
   constructor(stream: MemberStream, roomAddress: string) {
     this.id = stream.access.endpointId

@@ -7,14 +7,30 @@ export const focusId = 'focus'
 /** The status codes of XMPP's multi-user chat. */
 export const presenceStatus = { self: '110', removed: '307' } as const
 
-/** Presence elements that only the server may set. */
-const reserved = ['x', 'identity', 'conference-properties', 'transcription-status']
+/**
+ * The texts in a member's presence that the others need. Clients act on many more elements, at any depth: one makes its
+ * sender a hidden recorder, another the focus, which can end the call for all.
+ */
+const passedOn = ['stats-id', 'audiomuted', 'videomuted', 'videoType', 'SourceInfo', 'jitsi_participant_codecType']
 
-/** The elements of a member's presence that are passed on to the others. */
+/** Photo, device, version and colour, as JSON. */
+const profileElement = 'jitsi_participant_orvelle-presence'
+
 export const publicElements = (presence: Element): Element[] =>
-  presence.children.filter(
-    (child) => typeof child !== 'string' && !reserved.includes((child as Element).name),
-  ) as Element[]
+  passedOn.flatMap((name) => {
+    const text = presence.getChildText(name)
+    return text === null ? [] : element(name, {}, text)
+  })
+
+/** Returns what the member says of its device. Who it is, with its photo, only the token says. */
+export function parseProfile(presence: Element): Record<string, unknown> | undefined {
+  try {
+    const profile: unknown = JSON.parse(presence.getChildText(profileElement) ?? '')
+    return typeof profile === 'object' && profile !== null ? (profile as Record<string, unknown>) : undefined
+  } catch {
+    return undefined // The others do without.
+  }
+}
 
 interface Standing {
   isModerator: boolean
@@ -23,14 +39,17 @@ interface Standing {
 
 export function presenceOf(member: Member, { isModerator, status = [] }: Standing): Element {
   const { id, name, avatar } = member.stream.access.user
+  const profile = member.profile && { ...member.profile, photo: avatar || undefined }
   const user = element('user', {}, element('id', {}, id), element('name', {}, name), element('avatar', {}, avatar))
   const rank = isModerator ? { affiliation: 'owner', role: 'moderator' } : { affiliation: 'none', role: 'participant' }
   return element(
     'presence',
     {},
-    ...member.presence,
-    element('identity', {}, user),
     mucUserElement({ jid: member.stream.address, ...rank }, status),
+    element('identity', {}, user),
+    name !== '' && element('nick', { xmlns: 'http://jabber.org/protocol/nick' }, name),
+    profile && element(profileElement, {}, JSON.stringify(profile)),
+    ...member.presence,
   )
 }
 

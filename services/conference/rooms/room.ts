@@ -4,7 +4,15 @@ import type { Focus } from '../focus/focus.ts'
 import { element, namespaces, refusalOf, resultOf } from '../signalling/element.ts'
 import type { MemberStream } from '../signalling/member-stream.ts'
 import { Member } from './member.ts'
-import { leavePresenceOf, focusId, focusPresence, publicElements, presenceOf, presenceStatus } from './presence.ts'
+import {
+  leavePresenceOf,
+  focusId,
+  focusPresence,
+  parseProfile,
+  publicElements,
+  presenceOf,
+  presenceStatus,
+} from './presence.ts'
 
 const memberLimit = 50
 const presenceLimit = 32_000
@@ -84,6 +92,8 @@ export class Room {
       this.#members.set(member.id, member)
     }
     member.presence = publicElements(presence)
+    member.profile = parseProfile(presence)
+    if (this.#isForeignDevice(member)) delete member.profile!.deviceId
     this.#showPresence(member)
     if (!isNew) return
     for (const { senderId, message, stamp } of this.#texts) {
@@ -91,6 +101,13 @@ export class Room {
       member.send(element('message', message.attrs, ...(message.children as Element[]), delay), senderId)
     }
     this.#focus.join(member)
+  }
+
+  /** Windows and chat texts are told apart by device, so nobody may take another user's. */
+  #isForeignDevice({ profile, stream }: Member): boolean {
+    if (profile?.deviceId === undefined) return false
+    const owner = [...this.#members.values()].find((member) => member.profile?.deviceId === profile.deviceId)
+    return owner?.stream.access.user.id !== stream.access.user.id
   }
 
   #showPresence(member: Member): void {
