@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { startServerProcess } from '@orvelle/conference/testing/server-process.ts'
 import { TestMember } from '@orvelle/conference/testing/test-member.ts'
 import { startTestServer } from '@orvelle/conference/testing/test-server.ts'
 import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
@@ -30,14 +31,14 @@ interface Person {
 }
 
 /** A room of its own for one test. */
-function openRoom(isPeerToPeer = false) {
+function openRoom(isPeerToPeer = false, { place: placeIn }: Pick<typeof server, 'place'> = server) {
   const room = randomUUID()
   return {
     room,
     async join(name: string): Promise<Person> {
       const page = await browser.openPage()
       onTestFinished(() => page.context().close())
-      const place = server.place(room, name)
+      const place = placeIn(room, name)
       expect(await joinWith(page, place, room, isPeerToPeer)).toBe('joined')
       return { id: place.endpointId, page }
     },
@@ -124,6 +125,19 @@ test('members talk, get only the videos they want, and the first of them removes
   await expect.poll(() => heard(carl), waiting).toEqual(['Hello', 'removed'])
   expect(await heard(ann)).not.toContain('removed')
 }, 120_000)
+
+test('members see each other again after the server has stood still', async () => {
+  const paused = await startServerProcess()
+  onTestFinished(() => paused.end())
+  const { join } = openRoom(false, paused)
+  const people = [await join('Ann'), await join('Bob')]
+  await expectAllSeen(people)
+  process.kill(paused.pid, 'SIGSTOP')
+  await sleep(35_000)
+  process.kill(paused.pid, 'SIGCONT')
+  await sleep(3000) // What was under way when it stopped still arrives.
+  await expectAllSeen(people)
+}, 180_000)
 
 test('a bad token and a foreign room are refused', async () => {
   const page = await browser.openPage()

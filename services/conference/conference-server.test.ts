@@ -132,6 +132,17 @@ test('a newcomer gets the earlier messages and the same meeting id', async () =>
   expect(bobs).toBe(anns)
 })
 
+test('one account cannot take all places', async () => {
+  const server = await start()
+  const joinKitchen = (name: string) => TestMember.join(server.place('kitchen', name), 'kitchen')
+  const eves = await Promise.all(Array.from({ length: 10 }, () => joinKitchen('Eve')))
+  await expect(joinKitchen('Eve')).rejects.toThrow('429')
+  await joinKitchen('Ann')
+  eves[0]!.socket.close()
+  await eves[0]!.ended
+  await expect.poll(() => joinKitchen('Eve').then(() => 'joined', String)).toBe('joined')
+})
+
 test('only the moderator removes somebody', async () => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')

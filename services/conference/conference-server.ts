@@ -10,12 +10,15 @@ import { MemberStream } from './signalling/member-stream.ts'
 const stanzaLimitBytes = 256 * 1024
 /** A snapshot of a shared terminal travels as one message. */
 const channelLimitBytes = 4 * 1024 * 1024
+/** A device has one for each of the two kinds, and a lost one may last a while beside its successor. */
+const connectionsOfOneUser = 10
 
 /** Handles all HTTP and WebSocket requests at the server's port. */
 export class ConferenceServer {
   readonly #key: string
   readonly #channels = new Map<string, (socket: WebSocket) => void>()
   readonly #rooms: Rooms
+  readonly #streams = new Set<MemberStream>()
   readonly #sockets = new WebSocketServer({
     noServer: true,
     maxPayload: stanzaLimitBytes,
@@ -50,13 +53,20 @@ export class ConferenceServer {
     const kind = conferenceKinds.find((known) => address?.pathname === `/${known}/xmpp-websocket`)
     if (!address || !kind) return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n')
     const access = readAccessToken(address.searchParams.get('token') ?? '', this.#key, kind)
+    // Each connection can take a room and a media port, of which there are few.
+    const own = [...this.#streams].filter(({ userId }) => access && userId === access.user.id)
+    if (own.length >= connectionsOfOneUser) return void socket.end('HTTP/1.1 429 Too Many Requests\r\n\r\n')
     this.#sockets.handleUpgrade(request, socket, head, (client) => {
-      new MemberStream(client, {
+      const stream = new MemberStream(client, {
         access,
         host: headers.host ?? '',
-        onStanza: (stanza, stream) => this.#rooms.receive(stanza, stream),
-        onEnd: (stream) => this.#rooms.leave(stream),
+        onStanza: (stanza) => this.#rooms.receive(stanza, stream),
+        onEnd: () => {
+          this.#streams.delete(stream)
+          this.#rooms.leave(stream)
+        },
       })
+      this.#streams.add(stream)
     })
   }
 }

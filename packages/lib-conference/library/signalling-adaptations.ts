@@ -70,6 +70,14 @@ export const signallingAdaptations: Record<string, Edit[]> = {
     wsUrl = webSocket.find(url => URL.parse(url)?.hostname !== ignored) ?? webSocket[0];`,
     },
   ],
+  // Each would push the other out and connect again, once a second.
+  'a new bridge channel closes the former one': [
+    {
+      file: 'modules/RTC/RTC.js',
+      find: '        this._channel = new BridgeChannel_1.default(',
+      replace: '        this._channel?.close();\n        this._channel = new BridgeChannel_1.default(',
+    },
+  ],
   'trustBWE false has the bridge assume enough bandwidth': [
     {
       file: 'modules/RTC/RTC.js',

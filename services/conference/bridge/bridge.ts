@@ -2,7 +2,7 @@ import { extensions } from '../focus/offer.ts'
 import { senderLimits, videosWithin } from './bandwidth.ts'
 import { type Video, chooseVideos } from './choose-videos.ts'
 import type { Endpoint } from './endpoint.ts'
-import type { MediaLink } from './media-link.ts'
+import type { MediaEvents, MediaLink } from './media-link.ts'
 import { bitrateLimit, readRtcp, withoutReports } from './rtcp.ts'
 import { extensionOf, fromRepeat, type RtpPacket } from './rtp.ts'
 import { speakerAmong } from './speakers.ts'
@@ -54,7 +54,7 @@ export class Bridge {
   }
 
   /** Returns the listeners for a member's new media link. */
-  listenTo(endpoint: Endpoint, link: MediaLink) {
+  listenTo(endpoint: Endpoint, link: MediaLink): Omit<MediaEvents, 'onFailed'> {
     const isCurrent = () => endpoint.link === link
     return {
       onConnected: () => this.update(),

@@ -48,6 +48,8 @@ export interface MediaEvents {
   onConnected: () => void
   onRtp: (packet: RtpPacket) => void
   onRtcp: (packets: Buffer) => void
+  /** The member's answers have stayed away for so long that nothing may be sent any more. */
+  onFailed: () => void
 }
 
 /** AEAD_AES_128_GCM, with AES128_CM_HMAC_SHA1_80 as the fallback. */
@@ -190,6 +192,9 @@ export class MediaLink {
     this.#isStarted = true
     await this.#ice.start()
     await this.#dtls.start()
+    this.#ice.onStateChange.subscribe((state) => {
+      if (state === 'failed') events.onFailed()
+    })
     this.#events = events
     events.onConnected()
   }

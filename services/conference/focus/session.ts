@@ -18,6 +18,9 @@ export interface PublicAddress {
   media: PublicMedia
 }
 
+/** Time for a slow machine to accept. Until then the member holds one of the few media ports. */
+const acceptLimitMs = 60_000
+
 /** A member's Jingle session with the focus, from its invitation on. */
 export class Session {
   /** The member's own sources. */
@@ -29,6 +32,7 @@ export class Session {
   #told: Foreign = new Map()
   #id = ''
   #isAccepted = false
+  #acceptLimit: NodeJS.Timeout | undefined
 
   constructor(member: Member, endpoint: Endpoint, channelPath: string) {
     this.#member = member
@@ -59,6 +63,7 @@ export class Session {
       },
     })
     this.#send(offer)
+    this.#acceptLimit = setTimeout(() => this.end(), acceptLimitMs)
   }
 
   /** Connects the link with the member's transport parameters. Candidates may arrive over several messages. */
@@ -75,6 +80,7 @@ export class Session {
   }
 
   accept(foreign: Foreign): void {
+    clearTimeout(this.#acceptLimit)
     this.#isAccepted = true
     this.tell(foreign)
   }
@@ -89,12 +95,24 @@ export class Session {
     this.#sendSources('source-add', added)
   }
 
+  /** Tells the member that its link has failed, so that it takes a new invitation. */
+  withdraw(): void {
+    const reason = element('reason', {}, element('connectivity-error'))
+    this.#send(element('jingle', { xmlns: namespaces.jingle, action: 'session-terminate', sid: this.#id }, reason))
+    this.end()
+  }
+
   end(): void {
+    clearTimeout(this.#acceptLimit)
     this.#id = ''
     this.#isAccepted = false
     const { link } = this.endpoint
     this.endpoint.renewLink(undefined)
     link?.close().catch((error: unknown) => console.error('A media link did not close:', error))
+  }
+
+  get isInvited(): boolean {
+    return this.#id !== ''
   }
 
   isCurrent(jingle: Element): boolean {

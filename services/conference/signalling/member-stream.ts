@@ -17,8 +17,8 @@ export interface StreamOptions {
   access: Access | undefined
   /** The address at which the member reached this server. */
   host: string
-  onStanza: (stanza: Element, stream: MemberStream) => void
-  onEnd: (stream: MemberStream) => void
+  onStanza: (stanza: Element) => void
+  onEnd: () => void
 }
 
 /** One member's XMPP connection: stream opening, login and liveness checks. */
@@ -43,8 +43,12 @@ export class MemberStream {
     this.#watch = setInterval(() => this.#checkLife(), 2000)
     socket.on('close', () => {
       clearInterval(this.#watch)
-      options.onEnd(this)
+      options.onEnd()
     })
+  }
+
+  get userId(): string | undefined {
+    return this.#access?.user.id
   }
 
   get access(): Access {
@@ -78,7 +82,7 @@ export class MemberStream {
       this.#socket.close()
     } else if (stanza.name === 'auth') this.#logIn()
     else if (!this.#isLoggedIn) this.#socket.close()
-    else if (this.address) this.#options.onStanza(stanza, this)
+    else if (this.address) this.#options.onStanza(stanza)
     else if (stanza.getChild('bind', namespaces.bind)) this.#bind(stanza)
   }
 
