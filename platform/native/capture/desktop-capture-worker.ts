@@ -13,7 +13,7 @@ const repeatFraction = 1 / 2
 
 const { displayName, request, pixelsPerSecond } = workerData as CaptureStart
 const port = parentPort!
-let hasChanged = false
+let hasChanged = true // There is a request to begin with.
 let changedAt = 0
 let sentAt = 0
 let isEnding = false
