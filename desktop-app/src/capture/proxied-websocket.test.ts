@@ -1,7 +1,7 @@
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
 import { type WebsocketProxy, websocketProxy } from '@orvelle/lib-ipc/contracts/websocket-proxy.ts'
 import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts'
-import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { serveParts } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'

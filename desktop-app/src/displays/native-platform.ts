@@ -1,7 +1,7 @@
 import type { Display } from 'electron'
+import { runGuarded } from '@orvelle/lib-base/run-guarded.ts'
 import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import type { CpuThrottlingStats } from '@orvelle/lib-ipc/contracts/types/machine.ts'
-import { runGuarded } from '@orvelle/lib-base/run-guarded.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import type { NativeDesktop, ScaleListener, ScaleMonitor } from '@orvelle/native/native-desktop.ts'
 

@@ -1,7 +1,7 @@
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { ChromiumLoggingConfig } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import type { DesktopAppService as Contract } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { findLink } from '@orvelle/lib-ipc/links/link-text.ts'
-import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { app, clipboard, session } from '@orvelle/shell/electron.ts'
 import { openPages } from '../metrics/open-pages.ts'

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import './testing/fakes.ts'
-import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
+import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality.ts'
 import { expect, test, vi } from 'vitest'
 import { logBadQuality } from './log-bad-quality.ts'
 import { useQuality } from './stores/quality.ts'

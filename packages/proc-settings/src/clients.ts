@@ -1,3 +1,4 @@
+import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import { analyticsClient } from '@orvelle/lib-ipc/contracts/analytics.ts'
 import { appUpdater } from '@orvelle/lib-ipc/contracts/app-updater.ts'
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
@@ -13,7 +14,6 @@ import { orvelleCollectionClient } from '@orvelle/lib-ipc/contracts/orvelle-coll
 import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { systemPreferencesService } from '@orvelle/lib-ipc/contracts/system-preferences-service.ts'
-import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'

@@ -1,5 +1,5 @@
-import type { CpuAndMemInfo } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
+import type { CpuAndMemInfo } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import { delay, range } from 'es-toolkit'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MetricsService } from './metrics-service.ts'

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
+import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { GuestTerminal } from './guest-terminal.ts'
 
