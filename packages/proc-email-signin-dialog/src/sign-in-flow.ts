@@ -6,9 +6,9 @@ import type { FrontendController } from '@orvelle/lib-ipc/contracts/frontend-con
 import type { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'
 import type { Settings } from '@orvelle/lib-ipc/contracts/settings.ts'
 import type { LoginMethod } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { getAuthErrorMessage } from '@orvelle/lib-ipc/helpers/auth-error-message.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { computed, reactive, ref } from 'vue'
+import { getAuthErrorMessage } from './auth-error-message.ts'
 import { checkPassword } from './password-rules.ts'
 
 export interface SignInServices {

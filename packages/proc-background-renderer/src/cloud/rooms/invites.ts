@@ -1,7 +1,6 @@
 import type { MailRecord } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { getAppDistribution } from '@orvelle/lib-ipc/links/get-app-distribution.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { addDoc, getDoc, onSnapshot, type Unsubscribe } from 'firebase/firestore'
 import { cloudFunctionError } from '../functions/cloud-function-error.ts'
@@ -11,6 +10,8 @@ import { applyDocChanges } from './apply-doc-changes.ts'
 import { newOrvelleRecord } from './new-orvelle-record.ts'
 
 const logger = rootLogger.namespace('firebase')
+/** Tells the cloud which edition of the application an invitation comes from. */
+const appDistribution = 'standard'
 
 interface Invite {
   id: string
@@ -87,7 +88,7 @@ export async function sendEmailInvites(
 
 /** Invites a new user to the application rather than to a room. */
 export async function inviteUserWithEmail({ uid, name }: UserProfile, email: string): Promise<unknown> {
-  const body = { uid, email, inviterName: name, appDistribution: getAppDistribution() }
+  const body = { uid, email, inviterName: name, appDistribution }
   const answer = await callAuthenticatedCloudFunction('userEmailInvite', { uid }, { method: 'POST', body })
   if (!answer.ok) throw new Error(await answer.text())
   return answer.json()
