@@ -16,6 +16,7 @@ import {
   isRtcp,
   parseMessage,
 } from 'werift'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { TokenBucket } from '../signalling/token-bucket.ts'
 import { socketOf } from './media-socket.ts'
 import { extendNumber } from './packet-numbers.ts'
@@ -106,13 +107,11 @@ export class MediaLink {
   #events: MediaEvents | undefined
 
   /** The library tries a port and binds it later, so two links that opened at once would take the same one. */
-  static #opening: Promise<unknown> = Promise.resolve()
+  static readonly #openings = new SerialTaskQueue()
 
   /** Without `publicMedia` the link is for this machine alone. */
   static open(publicMedia: PublicMedia | undefined): Promise<MediaLink> {
-    const opened = MediaLink.#opening.then(() => MediaLink.#open(publicMedia))
-    MediaLink.#opening = opened.catch(() => undefined) // The caller handles the failure.
-    return opened
+    return MediaLink.#openings.add(() => MediaLink.#open(publicMedia))
   }
 
   static async #open(publicMedia: PublicMedia | undefined): Promise<MediaLink> {
