@@ -40,16 +40,17 @@ test('values, functions, events and errors pass between all processes', async ()
   host.window.destroy()
 })
 
-test.each(['closed', 'crashed'])('a host window that is %s during a call makes the call time out', async (how) => {
+test.each(['closed', 'crashed'])('calls to a window that has %s fail at once', async (how) => {
   const [guest, host] = [await openWindow(), await openWindow()]
-  const answer = guest.visitor.wait(1000, host.id)
+  const answer = guest.visitor.wait(60_000, host.id)
   await host.lamp.watts
   if (how === 'closed') host.window.destroy()
   else host.window.webContents.forcefullyCrashRenderer()
-  expect(await answer).toBe('IPC timeout waiting for lamp.never')
-  expect(await guest.visitor.wait(50, host.id)).toBe('IPC timeout waiting for lamp.never')
+  expect(await answer).toBe('The host of lamp ended before it answered never')
+  const late = await openWindow()
+  expect(await late.visitor.wait(60_000, host.id)).toBe('The host of lamp ended before it answered never')
   expect((await guest.visitor.visit()).answer).toBe('bright')
-  guest.window.destroy()
+  for (const { window } of [guest, late]) window.destroy()
   if (how === 'crashed') host.window.destroy()
 })
 

@@ -50,7 +50,7 @@ export class RemoteControlProcess {
       await (readyTimeoutMs ? withTimeout(handle.whenReady(), readyTimeoutMs) : handle.whenReady())
       announce(handle.webContentsId)
       this.#telemetry = remoteControlTelemetryClient()
-      // Before the next call, which a crash would leave unanswered.
+      // Before the next call, which fails when the process crashes.
       void this.#restartAfterCrash(handle)
       if (this.#isTolvaneLoggingEnabled) await this.#telemetry.enableTolvaneLogging()
     } catch (error) {

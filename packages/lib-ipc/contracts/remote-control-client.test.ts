@@ -18,9 +18,9 @@ test('calls reach the current remote-control process', async () => {
 
   registry.add('remote-control', 7)
   const client = remoteControlClient()
-  const lost = client.cleanup()
+  void client.cleanup()
   window.contents.send('remote-control:process-crashed', { newWebcontentsId: 9 })
-  await expect(lost).rejects.toThrow('The host of orvelle-native-remote-control ended before it answered cleanup')
+  await new Promise(setImmediate)
   void client.cleanup()
   await vi.waitUntil(() => targets.length === 2)
   expect(targets).toEqual([7, 9])

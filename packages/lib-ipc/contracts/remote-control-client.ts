@@ -5,24 +5,15 @@ import { orvelleNativeRemoteControl, type OrvelleNativeRemoteControl } from './o
 
 /** All clients in this process share the target, so one listener redirects them all after a restart. */
 const target = { ...orvelleNativeRemoteControl }
-let hostEnd = new AbortController()
 let isFollowing = false
 
-/** Returns a client that follows restarts of the remote-control process. Pending calls reject when it exits. */
+/** Returns a client that follows restarts of the remote-control process. */
 export function remoteControlClient(): Client<OrvelleNativeRemoteControl> {
   const webContentsId = getWebContentsRegistry().get('remote-control')
   if (webContentsId === undefined) throw new Error('remote-control channel not registered')
-  setTarget(webContentsId)
+  target.targetWebContentsId = webContentsId
   followRestarts()
   return createProxy(target)
-}
-
-function setTarget(webContentsId: number): void {
-  if (webContentsId === target.targetWebContentsId) return
-  hostEnd.abort()
-  hostEnd = new AbortController()
-  target.hostEnded = hostEnd.signal
-  target.targetWebContentsId = webContentsId
 }
 
 function followRestarts(): void {
@@ -31,6 +22,6 @@ function followRestarts(): void {
   pageChannel()?.on('remote-control:process-crashed', (_event, { newWebcontentsId }: { newWebcontentsId: number }) => {
     const message = '[remote control client] remote control process crashed, updating webcontents id'
     console.log(message, target.targetWebContentsId, '->', newWebcontentsId)
-    setTarget(newWebcontentsId)
+    target.targetWebContentsId = newWebcontentsId
   })
 }

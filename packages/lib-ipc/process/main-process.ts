@@ -4,7 +4,7 @@ interface Page {
   send(channel: string, ...args: unknown[]): void
   isDestroyed(): boolean
   isCrashed(): boolean
-  once(event: 'destroyed', listener: () => void): unknown
+  once(event: 'destroyed' | 'render-process-gone', listener: () => void): unknown
   off(event: 'destroyed', listener: () => void): unknown
 }
 
@@ -28,6 +28,12 @@ export interface MainChannel {
 export interface MainProcess {
   ipcMain: MainChannel
   webContents: { fromId(id: number): Page | undefined }
+}
+
+/** The page with that id, unless it is closed or crashed. */
+export function livingPage({ webContents }: Pick<MainProcess, 'webContents'>, id: number): Page | undefined {
+  const page = webContents.fromId(id)
+  return page && !page.isDestroyed() && !page.isCrashed() ? page : undefined
 }
 
 let shell: MainProcess | undefined

@@ -2,3 +2,6 @@
 export class IpcProxyError extends Error {
   override readonly name = 'IpcProxyError'
 }
+
+/** The window that hosts the service has closed or crashed. */
+export class HostGoneError extends IpcProxyError {}

@@ -1,6 +1,6 @@
 import { rootLogger } from '../logging/logger.ts'
-import type { MainProcess } from '../process/main-process.ts'
-import { namesAnotherSender, relayChannel } from './wire.ts'
+import { livingPage, type MainProcess } from '../process/main-process.ts'
+import { namesAnotherSender, relayChannel, windowClosedChannel } from './wire.ts'
 
 const warningIntervalMs = 1500
 
@@ -26,10 +26,11 @@ export function installRelay({ ipcMain, webContents }: MainProcess, logger = roo
       logger.warn('Dropped a message on a channel that is closed to its sender', { channel, senderId: sender.id })
       return
     }
-    const page = webContents.fromId(webContentsId)
-    if (page) {
-      if (!page.isDestroyed() && !page.isCrashed()) page.send(channel, ...args)
-    } else if (performance.now() - lastWarning >= warningIntervalMs) {
+    const page = livingPage({ webContents }, webContentsId)
+    if (page) return page.send(channel, ...args)
+    // The sender may be younger than the closing of that window, and would wait for an answer.
+    sender.send(windowClosedChannel, webContentsId)
+    if (!webContents.fromId(webContentsId) && performance.now() - lastWarning >= warningIntervalMs) {
       lastWarning = performance.now()
       logger.warn('Failed to find target window for IPC relay', { webContentsId })
     }

@@ -1,4 +1,4 @@
-import type { MainProcess, PageMessage } from '../process/main-process.ts'
+import { livingPage, type MainProcess, type PageMessage } from '../process/main-process.ts'
 import { IpcProxyError } from './ipc-proxy-error.ts'
 import { RequestDurations } from './request-durations.ts'
 import type { End } from '@orvelle/lib-base/scope.ts'
@@ -11,7 +11,8 @@ export class RenderTransport implements Transport {
   readonly durations: RequestDurations
   readonly #shell: MainProcess
   readonly #windows = new WindowWatch((window, gone) => {
-    const page = this.#shell.webContents.fromId(window)
+    const page = livingPage(this.#shell, window)
+    if (!page) queueMicrotask(gone)
     page?.once('destroyed', gone)
     return () => page?.off('destroyed', gone)
   })
@@ -27,8 +28,7 @@ export class RenderTransport implements Transport {
       this.#shell.ipcMain.emit(channel, {}, ...args)
       return
     }
-    const page = this.#shell.webContents.fromId(window)
-    if (page && !page.isDestroyed() && !page.isCrashed()) page.send(channel, ...args)
+    livingPage(this.#shell, window)?.send(channel, ...args)
   }
 
   listen(channel: string, listener: (sender: number | undefined, ...args: unknown[]) => void): End {

@@ -1,6 +1,6 @@
 import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { End } from '@orvelle/lib-base/scope.ts'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { type Client, createProxy } from './create-proxy.ts'
 import { type Hosted, serveParts } from './register-proxy.ts'
 import { installRelay } from './relay.ts'
@@ -173,6 +173,17 @@ test.each(['main process', 'window'])(
     unregister()
   },
 )
+
+test.each(['a window', 'the main process'])('rejects the calls of %s to a window that has closed', async (who) => {
+  const caller = who === 'a window' ? shell.openWindow(1).transport : main
+  onTestFinished(serveParts(shell.openWindow(2).transport, lamp, [new LampHost()]))
+  const remote = createProxy({ ...lamp, targetWebContentsId: 2 }, { transport: caller })
+  const pending = remote.never()
+  await remote.watts
+  shell.closeWindow(2)
+  await expect(pending).rejects.toThrow('The host of lamp ended before it answered never')
+  await expect(remote.never()).rejects.toThrow('The host of lamp ended before it answered never')
+})
 
 test('leaves no listener behind after calls, time-outs and subscriptions', async () => {
   const unregister = serveParts(main, lamp, [new LampHost()])

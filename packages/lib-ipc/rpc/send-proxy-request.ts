@@ -1,4 +1,4 @@
-import { IpcProxyError } from './ipc-proxy-error.ts'
+import { HostGoneError, IpcProxyError } from './ipc-proxy-error.ts'
 import { rebuildError } from './serialized-error.ts'
 import type { ServiceDescriptor } from './service-descriptor.ts'
 import type { Transport } from './transport.ts'
@@ -19,7 +19,7 @@ export function sendProxyRequest(
   transport: Transport,
   timeoutMs?: number,
 ): Promise<unknown> {
-  const { channel, hostEnded } = descriptor
+  const { channel, targetWebContentsId: host } = descriptor
   const reportDuration = transport.durations.begin(channel, request.propKey)
   const correlationId = sendRequest(request, descriptor, transport)
 
@@ -32,10 +32,10 @@ export function sendProxyRequest(
   })
   const expire = () => reject(new IpcProxyError(`IPC timeout waiting for ${channel}.${request.propKey}`))
   const timer = timeoutMs === undefined ? undefined : setTimeout(expire, timeoutMs)
-  const abandon = () => reject(new IpcProxyError(`The host of ${channel} ended before it answered ${request.propKey}`))
-  hostEnded?.addEventListener('abort', abandon)
+  const abandon = () => reject(new HostGoneError(`The host of ${channel} ended before it answered ${request.propKey}`))
+  const stopWatching = host === undefined ? undefined : transport.whenGone(host, abandon)
   return promise.finally(() => {
-    hostEnded?.removeEventListener('abort', abandon)
+    stopWatching?.()
     stopListening()
     clearTimeout(timer)
     reportDuration?.()

@@ -22,8 +22,6 @@ export interface ServiceDescriptor<Service = unknown> {
   readonly properties: Readonly<Record<string, ProxyPropertyType>>
   /** The window that hosts the service; absent for the main process. Clients read it at every request. */
   targetWebContentsId?: number
-  /** Aborted when that window's process has exited; pending calls then reject. */
-  hostEnded?: AbortSignal
 }
 
 type TypeOf<Row> = Row extends { readonly [typeOfMember]?: () => infer Type } ? Type : never

@@ -11,7 +11,10 @@ export interface Transport {
   /** `sender` is known in the main process only. */
   listen(channel: string, listener: (sender: number | undefined, ...args: unknown[]) => void): End
   removeAllListeners(channel: string): void
-  /** Calls back once, when the window is closed. */
+  /**
+   * Calls back once, when the window is closed. If it has closed before, a page learns that from the answer to its next
+   * message.
+   */
   whenGone(window: number, callback: () => void): End
   /** Throws if this process can't be a client of a service that is hosted there. */
   checkHost(window: number | undefined): void

@@ -66,7 +66,6 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
   const frontend = createFrontend(screenBounds, {
     scope: () => sessions.current?.scope,
     leaveSession: () => leaver.leaveSession(),
-    forgetAVBackend: () => conferences.forgetAVBackend(),
   })
   const { sessions, leaver, peers, shares } = serveSession({
     conferences,

@@ -109,6 +109,13 @@ test('opens, names and leaves both, each with its own token', async () => {
   ])
 })
 
+test('a leave does not wait for a session window that has closed', async () => {
+  await open(facade)
+  shell.closeWindow(gallery.contents.id)
+  await facade.leave()
+  expect(calls).toEqual(['capture.open', 'capture.leave'])
+})
+
 test('reaches neither conference without a session window', async () => {
   getWebContentsRegistry().remove('gallery')
   await expect(open(facade)).rejects.toThrow(

@@ -4,6 +4,7 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { ConferenceKind, type ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { HostGoneError } from '@orvelle/lib-ipc/rpc/ipc-proxy-error.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
@@ -83,14 +84,9 @@ export class JitsiBackendFacade implements JitsiFacade {
   async leave(): Promise<void> {
     logger.info('Attempting to leave both Jitsi backends')
     if (!this.#av) logger.warn('AVBackend missing while attempting to leave')
-    const avLeft = this.#av?.leave()
-    this.forgetAVBackend()
-    await Promise.all([avLeft, this.#capture.leave()])
-  }
-
-  /** Call after the session window has crashed, so that a leave doesn't wait for its page. */
-  forgetAVBackend(): void {
+    const avLeft = this.#av?.leave().catch(ignoreClosedWindow)
     this.#av = undefined
+    await Promise.all([avLeft, this.#capture.leave()])
   }
 
   async selectTrackForUser(participantId: string): Promise<void> {
@@ -109,6 +105,11 @@ export class JitsiBackendFacade implements JitsiFacade {
   #of(kind: ConferenceKind): JitsiBackend | JitsiAVBackend | undefined {
     return kind === ConferenceKind.CAPTURE ? this.#capture : this.#av
   }
+}
+
+/** A window that has closed or crashed has left its conference, too. */
+function ignoreClosedWindow(error: unknown): void {
+  if (!(error instanceof HostGoneError)) throw error
 }
 
 const logUnselected = (error: unknown) => logger.report('Failed to select a video track', error, {}, 'warn')

@@ -13,7 +13,7 @@ beforeEach(async () => {
   desktop.zoom = 1
   desktop.loading = Promise.resolve()
   desktop.displays = [display(1, 0), display(2, 1280)]
-  const session = { scope: () => undefined, leaveSession: async () => {}, forgetAVBackend() {} }
+  const session = { scope: () => undefined, leaveSession: async () => {} }
   frontend = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session)
   await frontend.mainMenu.open()
 })

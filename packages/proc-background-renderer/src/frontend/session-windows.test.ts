@@ -14,7 +14,7 @@ const pages = vi.hoisted(() => ({
 vi.mock('@orvelle/lib-ipc/contracts/gallery.ts', () => ({ galleryClient: () => pages }))
 vi.mock('@orvelle/lib-ipc/contracts/settings.ts', () => ({ settingsClient: () => pages }))
 
-const session = { scope: vi.fn(() => new Scope()), leaveSession: vi.fn(async () => {}), forgetAVBackend: vi.fn() }
+const session = { scope: vi.fn(() => new Scope()), leaveSession: vi.fn(async () => {}) }
 const inSession = ['gallery', 'orvelle-overlay', 'orvelle-overlay', 'remote-control-notification', 'settings']
 let frontend: Frontend
 

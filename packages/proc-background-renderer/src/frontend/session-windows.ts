@@ -6,6 +6,7 @@ import { Scope } from '@orvelle/lib-base/scope.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
+import { HostGoneError } from '@orvelle/lib-ipc/rpc/ipc-proxy-error.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
@@ -26,10 +27,9 @@ const leaveLimitMs = 5000
 
 type SessionStart = Parameters<FrontendController['startOrvelleSession']>[0]
 
-/** What the windows need in order to end a session whose window can't do it. */
 export interface SessionExit {
+  /** Ends a session whose window can't do it. */
   leaveSession(): Promise<void>
-  forgetAVBackend(): void
 }
 
 interface SessionWindowsDeps {
@@ -80,11 +80,10 @@ export class SessionWindows {
   }
 
   async closeSharingWindow(): Promise<void> {
-    const { session, sessionWindow, mainMenu, overlays, toast, tutorial } = this.#deps
+    const { sessionWindow, mainMenu, overlays, toast, tutorial } = this.#deps
     this.#scope?.end()
     this.#scope = undefined
     await this.#changes.add(async () => {
-      session.forgetAVBackend() // A leave that is still under way must not wait for the page.
       await sessionWindow.close()
       toast.closeNotification()
       await Promise.all([overlays.close(), tutorial.closeOnboardingGame()])
@@ -112,7 +111,7 @@ export class SessionWindows {
   }
 
   async #open(scope: Scope, { userProfile, ...request }: SessionStart, span: TraceSpan): Promise<void> {
-    const { session, sessionWindow, mainMenu, placement } = this.#deps
+    const { sessionWindow, mainMenu, placement } = this.#deps
     const displaySpan = span.startSpan(TraceStep.UPDATE_SCREEN_BOUNDS)
     await scope.wait(placement.updateScreenBoundsAccordingToSettingsWindow())
     displaySpan.finishSpan()
@@ -121,11 +120,7 @@ export class SessionWindows {
     const { wcId } = await scope.wait(sessionWindow.open(request.localAppSettings.isSharingAOT))
     windowSpan.finishSpan()
     // This also reports a crashed page, whose window stays open.
-    const onLost = () => {
-      session.forgetAVBackend()
-      void this.#abandon(scope)
-    }
-    scope.add(ownTransport().whenGone(wcId, onLost))
+    scope.add(ownTransport().whenGone(wcId, () => void this.#abandon(scope)))
 
     void mainMenu.hide()
     void this.#deps.hint.open(scope)
@@ -135,6 +130,7 @@ export class SessionWindows {
       .catch((error: unknown) => {
         if (scope.hasEnded)
           return logger.info('Previous session start eventually errored out after being canceled, ignore')
+        if (error instanceof HostGoneError) return // The loss of the window abandons the session.
         logger.report(`startOrvelleSession(): sharing.connectToOrvelle() failed: ${error}`, error)
         scope.after(failedConnectDelayMs, () => void this.#abandon(scope))
       })
