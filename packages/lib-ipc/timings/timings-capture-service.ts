@@ -1,5 +1,5 @@
-import { type MainProcess, mainProcess } from '../process/main-process.ts'
 import { handleWindowRequest } from '../rpc/handle-window-request.ts'
+import { livingPage, type MainProcess, mainProcess } from '../process/main-process.ts'
 import { type TimingsFlag, timingsChannel, timingsFlagChannel } from '../rpc/request-durations.ts'
 import {
   type EventLoopDelayRecord,
@@ -126,6 +126,7 @@ export class TimingsCaptureService {
   addWebContentsToInform(webContentsId: number): void {
     const count = this.#windows.get(webContentsId) ?? 0
     console.log(`[timings service] addWebContentsToInform ${webContentsId} ${count}`)
+    if (count === 0) this.#forgetWhenGone(webContentsId)
     this.#windows.set(webContentsId, count + 1)
     // A window that loads while capture is enabled has missed the broadcast.
     if (this.areTimingsEnabled()) this.#inform(webContentsId)
@@ -142,6 +143,17 @@ export class TimingsCaptureService {
     else this.#windows.set(webContentsId, count - 1)
   }
 
+  /** A page that dies can't say that it wants no more timings. */
+  #forgetWhenGone(webContentsId: number): void {
+    const forget = () => {
+      this.#windows.delete(webContentsId)
+      if (this.#viewers.has(webContentsId)) this.disableTimings(webContentsId)
+    }
+    const page = this.#shell.webContents.fromId(webContentsId)
+    page?.once('destroyed', forget)
+    page?.once('render-process-gone', forget)
+  }
+
   #announce(): void {
     try {
       this.#shell.ipcMain.emit(timingsFlagChannel, {}, this.#flag())
@@ -152,13 +164,7 @@ export class TimingsCaptureService {
   }
 
   #inform(webContentsId: number): void {
-    const page = this.#shell.webContents.fromId(webContentsId)
-    if (page && !page.isDestroyed()) {
-      page.send(timingsFlagChannel, this.#flag())
-      return
-    }
-    console.warn(`Webcontents ${webContentsId} is invalid in ${this.areTimingsEnabled() ? 'enable' : 'disable'}Timings`)
-    this.#windows.delete(webContentsId)
+    livingPage(this.#shell, webContentsId)?.send(timingsFlagChannel, this.#flag())
   }
 
   #flag(): TimingsFlag {

@@ -86,7 +86,7 @@ test('measures the requests of every process while capture is on', async () => {
   unregisterWindow()
 })
 
-test('counts the registrations of each window and drops closed windows', async () => {
+test('counts the registrations of each window', async () => {
   const shell = new TestShell()
   const service = new TimingsCaptureService(shell.mainProcess, new TimingsRecorder())
   const window = shell.openWindow()
@@ -106,13 +106,24 @@ test('counts the registrations of each window and drops closed windows', async (
   service.removeWebContentsToInform(window.contents.id)
   service.removeWebContentsToInform(window.contents.id)
   expect(console.warn).toHaveBeenLastCalledWith('[timings] removeWebContentsToInform for id 1 failed: not registered')
-
-  service.addWebContentsToInform(window.contents.id)
-  shell.closeWindow(window.contents.id)
-  service.enableTimings()
-  service.disableTimings()
-  expect(vi.mocked(console.warn).mock.calls.slice(1)).toEqual([['Webcontents 1 is invalid in enableTimings']])
 })
+
+test.each(['destroyed', 'render-process-gone'])(
+  'stops measuring when the page that shows the timings is gone (%s)',
+  async (event) => {
+    const shell = new TestShell()
+    const service = new TimingsCaptureService(shell.mainProcess, new TimingsRecorder())
+    const [viewer, other] = [shell.openWindow(), shell.openWindow()]
+    const heard = vi.fn()
+    other.page.on('timings-capture.shouldReportTimings', (_event, flag) => heard(flag.sendRequestDurations))
+    await new Promise(setImmediate)
+    new TimingsCaptureClient(viewer.ipcRenderer).enableTimings()
+    viewer.contents.emit(event)
+    await new Promise(setImmediate)
+    expect(heard.mock.calls).toEqual([[true], [false]])
+    expect(service.areTimingsEnabled()).toBe(false)
+  },
+)
 
 test('samples the event loop each second, and starts afresh each time capture is enabled', () => {
   const service = new TimingsCaptureService(new TestShell().mainProcess, new TimingsRecorder())
