@@ -28,7 +28,7 @@ beforeEach(() => void setActivePinia(createPinia()))
 
 test('serves the members of the contract and no others, and reports only the listed actions', async () => {
   const shell = new TestShell()
-  installRelay(shell.mainProcess)
+  installRelay(shell.ipc)
   const [host, visitor] = [shell.openWindow(1), shell.openWindow(2)]
   const uiAction = vi.fn(async () => {})
   onTestFinished(

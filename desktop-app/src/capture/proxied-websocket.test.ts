@@ -9,7 +9,7 @@ import { expect, test, vi } from 'vitest'
 import { ProxiedWebSocket } from './proxied-websocket.ts'
 
 const shell = new TestShell()
-connectMainProcess(shell.mainProcess)
+connectMainProcess(shell.ipc)
 const background = shell.openWindow()
 getWebContentsRegistry().add('main', background.contents.id)
 

@@ -14,7 +14,7 @@ const display = (id: number, x = 0) => {
 }
 
 const shell = new TestShell()
-connectMainProcess(shell.mainProcess)
+connectMainProcess(shell.ipc)
 const background = shell.openWindow()
 getWebContentsRegistry().add('main', background.contents.id)
 const changeDisplay = vi.fn()

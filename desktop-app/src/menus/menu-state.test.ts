@@ -13,7 +13,7 @@ import { MenuState } from './menu-state.ts'
 test('the menus follow a user from the log-in to the log-out', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const shell = new TestShell()
-  connectMainProcess(shell.mainProcess)
+  connectMainProcess(shell.ipc)
   const background = shell.openWindow()
   const users = new ListenerRegistry<object | null>(background.transport)
   const rooms = new ListenerRegistry<object[]>(background.transport)

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { setMainProcess } from '@orvelle/lib-ipc/process/main-process.ts'
+import { setShellIpc } from '@orvelle/lib-ipc/process/shell-ipc.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
 import { AppUpdater } from './app-updater.ts'
 import type { Release } from './release.ts'
@@ -45,7 +45,7 @@ test('two callers share one check, and the next call checks again', async () => 
 
 test('a caller that joins a running download gets the remaining progress once', async () => {
   const shell = new TestShell()
-  setMainProcess(shell.mainProcess)
+  setShellIpc(shell.ipc)
   const [first, second] = [shell.openWindow(), shell.openWindow()].map((window) => {
     const heard: unknown[][] = []
     window.ipcRenderer.on('app-download', (_event, ...args) => heard.push(args))

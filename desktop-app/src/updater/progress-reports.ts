@@ -1,4 +1,4 @@
-import { mainProcess } from '@orvelle/lib-ipc/process/main-process.ts'
+import { shellIpc } from '@orvelle/lib-ipc/process/shell-ipc.ts'
 import type { Release } from './release.ts'
 import type { DownloadProgress } from './update-client.ts'
 import { updaterLogger as logger } from './updater-logger.ts'
@@ -30,7 +30,7 @@ export class ProgressReports {
 
   #send(kind: string, details: object, failure: string): void {
     for (const { eventName, webcontentsId } of this.#targets.values()) {
-      const page = mainProcess().webContents.fromId(webcontentsId)
+      const page = shellIpc().webContents.fromId(webcontentsId)
       if (page && !page.isDestroyed()) page.send(eventName, kind, details)
       else logger.warn(failure, { webcontentsId })
     }

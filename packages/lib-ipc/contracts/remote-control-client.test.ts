@@ -10,7 +10,7 @@ test('calls reach the current remote-control process', async () => {
   vi.stubGlobal('ipcRenderer', window.ipcRenderer)
   vi.stubGlobal('location', new URL('http://page/'))
   const registry = new WebContentsRegistry()
-  registry.install(shell.mainProcess.ipcMain)
+  registry.install(shell.ipc.ipcMain)
   const targets: number[] = []
   shell.ipcMain.on('ipc-relay', (_event, target: number) => targets.push(target))
 

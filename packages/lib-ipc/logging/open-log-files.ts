@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import type { MainChannel } from '../process/main-process.ts'
+import type { MainChannel } from '../process/shell-ipc.ts'
 import { LogFile } from './log-file.ts'
 import { logLineChannel, printIfFailure, redirectConsole, writeLinesTo } from './log-writer.ts'
 import { logsFolder } from './logs-folder.ts'

@@ -1,7 +1,7 @@
-import { mainProcess } from '../process/main-process.ts'
+import { shellIpc } from '../process/shell-ipc.ts'
 import { pageChannel } from '../process/page-channel.ts'
 import { getProcessIdentity } from '../process/process-identity.ts'
-import { MainTransport } from './main-transport.ts'
+import { PageTransport } from './page-transport.ts'
 import { RenderTransport } from './render-transport.ts'
 import type { Transport } from './transport.ts'
 
@@ -11,8 +11,6 @@ let transport: Transport | undefined
 export function ownTransport(): Transport {
   if (transport) return transport
   const channel = pageChannel()
-  transport = channel
-    ? new MainTransport(channel, getProcessIdentity().webContentsId)
-    : new RenderTransport(mainProcess())
+  transport = channel ? new PageTransport(channel, getProcessIdentity().webContentsId) : new RenderTransport(shellIpc())
   return transport
 }

@@ -9,7 +9,7 @@ test('forwards to open windows and warns of missing ones at most every 1500 ms',
   vi.useFakeTimers({ toFake: ['performance'] })
   const records: LogRecord[] = []
   const shell = new TestShell()
-  installRelay(shell.mainProcess, Logger.create({ processLog: (record) => records.push(record) }))
+  installRelay(shell.ipc, Logger.create({ processLog: (record) => records.push(record) }))
   const [sender, receiver] = [shell.openWindow(), shell.openWindow()]
   const heard: unknown[] = []
   receiver.page.on('news', (_event, ...args) => heard.push(...args))
@@ -39,7 +39,7 @@ test('forwards to open windows and warns of missing ones at most every 1500 ms',
 
 test('pushes a value to every listening channel, windows first', async () => {
   const shell = new TestShell()
-  installRelay(shell.mainProcess)
+  installRelay(shell.ipc)
   const [source, first, second] = [shell.openWindow(), shell.openWindow(), shell.openWindow()]
   const heard: string[] = []
   const hear = (name: string) => (_event: unknown, value: string) => heard.push(`${name} ${value}`)

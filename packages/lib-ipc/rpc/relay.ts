@@ -1,5 +1,5 @@
 import { rootLogger } from '../logging/logger.ts'
-import { livingPage, type MainProcess } from '../process/main-process.ts'
+import { livingPage, type ShellIpc } from '../process/shell-ipc.ts'
 import { namesAnotherSender, relayChannel, windowClosedChannel } from './wire.ts'
 
 const warningIntervalMs = 1500
@@ -17,7 +17,7 @@ export function isRestrictedChannel(channel: unknown): boolean {
 }
 
 /** Forwards what one window sends to another. */
-export function installRelay({ ipcMain, webContents }: MainProcess, logger = rootLogger.namespace('ipc-relay')): void {
+export function installRelay({ ipcMain, webContents }: ShellIpc, logger = rootLogger.namespace('ipc-relay')): void {
   let lastWarning = -Infinity
   ipcMain.on(relayChannel, ({ sender }, ...message) => {
     const [webContentsId, channel, ...args] = message as [number, unknown, ...unknown[]]

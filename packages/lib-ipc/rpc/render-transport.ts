@@ -1,4 +1,4 @@
-import { livingPage, type MainProcess, type PageMessage } from '../process/main-process.ts'
+import { livingPage, type ShellIpc, type PageMessage } from '../process/shell-ipc.ts'
 import { IpcProxyError } from './ipc-proxy-error.ts'
 import { RequestDurations } from './request-durations.ts'
 import type { End } from '@orvelle/lib-base/scope.ts'
@@ -9,7 +9,7 @@ import { WindowWatch } from './window-watch.ts'
 export class RenderTransport implements Transport {
   readonly ownId = undefined
   readonly durations: RequestDurations
-  readonly #shell: MainProcess
+  readonly #shell: ShellIpc
   readonly #windows = new WindowWatch((window, gone) => {
     const page = livingPage(this.#shell, window)
     if (!page) queueMicrotask(gone)
@@ -17,7 +17,7 @@ export class RenderTransport implements Transport {
     return () => page?.off('destroyed', gone)
   })
 
-  constructor(shell: MainProcess) {
+  constructor(shell: ShellIpc) {
     this.#shell = shell
     this.durations = new RequestDurations(this)
   }

@@ -52,8 +52,8 @@ let shell: TestShell
 let main: RenderTransport
 beforeEach(() => {
   shell = new TestShell()
-  main = new RenderTransport(shell.mainProcess)
-  installRelay(shell.mainProcess)
+  main = new RenderTransport(shell.ipc)
+  installRelay(shell.ipc)
 })
 
 const routes = {

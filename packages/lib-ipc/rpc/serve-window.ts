@@ -1,4 +1,4 @@
-import type { MainChannel } from '../process/main-process.ts'
+import type { MainChannel } from '../process/shell-ipc.ts'
 import { ownTransport } from './own-transport.ts'
 import { ProxyServer } from './proxy-server.ts'
 import type { Complete } from './register-proxy.ts'

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { IpcRenderer } from 'electron'
-import type { MainProcess } from '../process/main-process.ts'
-import { MainTransport } from './main-transport.ts'
+import type { ShellIpc } from '../process/shell-ipc.ts'
+import { PageTransport } from './page-transport.ts'
 import { windowClosedChannel } from './wire.ts'
 
 /** A fake main process and windows for unit tests. As in the real shell, messages are cloned and keep their order. */
@@ -9,7 +9,7 @@ export class TestShell {
   readonly ipcMain = Object.assign(new EventEmitter(), { handle: () => {} })
   readonly #windows = new Map<number, TestWindow>()
   readonly webContents = { fromId: (id: number) => this.#windows.get(id)?.contents }
-  readonly mainProcess = this as unknown as MainProcess
+  readonly ipc = this as unknown as ShellIpc
 
   openWindow(id = this.#windows.size + 1): TestWindow {
     const window = new TestWindow(id, this.ipcMain)
@@ -47,7 +47,7 @@ export class TestWindow {
   readonly page = new EventEmitter()
   readonly contents: TestContents
   readonly ipcRenderer: IpcRenderer
-  readonly transport: MainTransport
+  readonly transport: PageTransport
 
   constructor(id: number, ipcMain: EventEmitter) {
     this.contents = new TestContents(id, this.page)
@@ -59,7 +59,7 @@ export class TestWindow {
         return structuredClone(event.returnValue)
       },
     }) as unknown as IpcRenderer
-    this.transport = new MainTransport(this.ipcRenderer, id)
+    this.transport = new PageTransport(this.ipcRenderer, id)
   }
 }
 

@@ -7,7 +7,7 @@ import { windowHosted } from './window-hosted.ts'
 test('keeps the names of windows for every process', () => {
   const shell = new TestShell()
   const registry = new WebContentsRegistry()
-  registry.install(shell.mainProcess.ipcMain)
+  registry.install(shell.ipc.ipcMain)
   const page = shell.openWindow().ipcRenderer
   const client = new WebContentsRegistryClient(page)
 

@@ -1,6 +1,6 @@
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { IpcRenderer } from 'electron'
-import { type MainChannel, mainProcess, type PageMessage } from '../process/main-process.ts'
+import { type MainChannel, shellIpc, type PageMessage } from '../process/shell-ipc.ts'
 import { pageChannel } from '../process/page-channel.ts'
 import { handleWindowRequest } from './handle-window-request.ts'
 
@@ -95,7 +95,7 @@ export function getWebContentsRegistry(): WebContentsNames {
 export function mainProcessRegistry(): WebContentsRegistry {
   if (!registry) {
     registry = new WebContentsRegistry()
-    registry.install(mainProcess().ipcMain)
+    registry.install(shellIpc().ipcMain)
   }
   return registry
 }

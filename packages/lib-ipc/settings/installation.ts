@@ -1,5 +1,5 @@
 import type { OsInfo } from '../contracts/types/machine.ts'
-import type { MainChannel } from '../process/main-process.ts'
+import type { MainChannel } from '../process/shell-ipc.ts'
 import { pageChannel } from '../process/page-channel.ts'
 import type { InstallationSettings } from './installation-settings.ts'
 

@@ -1,5 +1,5 @@
 import { handleWindowRequest } from '../rpc/handle-window-request.ts'
-import { livingPage, type MainProcess, mainProcess } from '../process/main-process.ts'
+import { livingPage, type ShellIpc, shellIpc } from '../process/shell-ipc.ts'
 import { type TimingsFlag, timingsChannel, timingsFlagChannel } from '../rpc/request-durations.ts'
 import {
   type EventLoopDelayRecord,
@@ -30,7 +30,7 @@ const windowOperations = [
 export class TimingsCaptureService {
   static #instance: TimingsCaptureService | undefined
 
-  readonly #shell: MainProcess
+  readonly #shell: ShellIpc
   readonly #recorder: TimingsRecorder
   readonly #sources = new Map<TimingsListener, (event: unknown, flag: unknown) => void>()
   /** The number of registrations for each window. */
@@ -39,7 +39,7 @@ export class TimingsCaptureService {
   readonly #viewers = new Set<number>()
 
   static initialize(recorder = new TimingsRecorder()): TimingsCaptureService {
-    return (this.#instance ??= new TimingsCaptureService(mainProcess(), recorder))
+    return (this.#instance ??= new TimingsCaptureService(shellIpc(), recorder))
   }
 
   static instance(): TimingsCaptureService {
@@ -47,7 +47,7 @@ export class TimingsCaptureService {
     return this.initialize()
   }
 
-  constructor(shell: MainProcess, recorder: TimingsRecorder) {
+  constructor(shell: ShellIpc, recorder: TimingsRecorder) {
     this.#shell = shell
     this.#recorder = recorder
     shell.ipcMain.on(timingsChannel, (event, operation, ...args) => {

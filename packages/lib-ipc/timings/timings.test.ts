@@ -56,8 +56,8 @@ test('reports each series with its rate since the last report, in the order aske
 
 test('measures the requests of every process while capture is on', async () => {
   const shell = new TestShell()
-  const timings = new TimingsCaptureService(shell.mainProcess, new TimingsRecorder())
-  const main = new RenderTransport(shell.mainProcess)
+  const timings = new TimingsCaptureService(shell.ipc, new TimingsRecorder())
+  const main = new RenderTransport(shell.ipc)
   const [early, host] = [shell.openWindow(), shell.openWindow()]
   const lamp = service('timed-lamp', { isOn: call<() => boolean>() })
   const unregister = serveParts(main, lamp, [{ isOn: () => true }])
@@ -88,7 +88,7 @@ test('measures the requests of every process while capture is on', async () => {
 
 test('counts the registrations of each window', async () => {
   const shell = new TestShell()
-  const service = new TimingsCaptureService(shell.mainProcess, new TimingsRecorder())
+  const service = new TimingsCaptureService(shell.ipc, new TimingsRecorder())
   const window = shell.openWindow()
   const viewer = new TimingsCaptureClient(window.ipcRenderer)
   const heard = vi.fn()
@@ -112,7 +112,7 @@ test.each(['destroyed', 'render-process-gone'])(
   'stops measuring when the page that shows the timings is gone (%s)',
   async (event) => {
     const shell = new TestShell()
-    const service = new TimingsCaptureService(shell.mainProcess, new TimingsRecorder())
+    const service = new TimingsCaptureService(shell.ipc, new TimingsRecorder())
     const [viewer, other] = [shell.openWindow(), shell.openWindow()]
     const heard = vi.fn()
     other.page.on('timings-capture.shouldReportTimings', (_event, flag) => heard(flag.sendRequestDurations))
@@ -126,7 +126,7 @@ test.each(['destroyed', 'render-process-gone'])(
 )
 
 test('samples the event loop each second, and starts afresh each time capture is enabled', () => {
-  const service = new TimingsCaptureService(new TestShell().mainProcess, new TimingsRecorder())
+  const service = new TimingsCaptureService(new TestShell().ipc, new TimingsRecorder())
   recordEventLoopDelay(service)
   const samples = () => service.report().raw[0]?.lastP50.length
   service.enableTimings()

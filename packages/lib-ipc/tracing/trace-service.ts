@@ -3,7 +3,7 @@ import { reportMessage } from '../logging/error-report-client.ts'
 import { localTime } from '../logging/local-time.ts'
 import { LogFile } from '../logging/log-file.ts'
 import { logsFolder } from '../logging/logs-folder.ts'
-import type { MainChannel } from '../process/main-process.ts'
+import type { MainChannel } from '../process/shell-ipc.ts'
 import { setOwnTracer } from './own-tracer.ts'
 import { type SpanRef, type TraceAbort, traceChannels, type TraceLine, type Tracer } from './tracer.ts'
 

@@ -23,7 +23,7 @@ function noteCalls<Service>(name: string, { properties }: ServiceDescriptor<Serv
 }
 
 const shell = new TestShell()
-connectMainProcess(shell.mainProcess)
+connectMainProcess(shell.ipc)
 const gallery = shell.openWindow()
 const av = noteCalls('av', jitsiAVBackend)
 let avParams: unknown[]

@@ -29,7 +29,7 @@ vi.stubGlobal('WebSocket', PageSocket)
 const shell = new TestShell()
 const background = shell.openWindow()
 globalThis.ipcRenderer = background.ipcRenderer
-const transport = new RenderTransport(shell.mainProcess)
+const transport = new RenderTransport(shell.ipc)
 const address = 'wss://calls.example/xmpp?token=a b'
 
 /** Returns a socket as the main process sees it. */

@@ -42,7 +42,7 @@ class FakeDesktop {
     const shell = new TestShell()
     globalThis.ipcRenderer = shell.openWindow().ipcRenderer
     this.registry.install(shell.ipcMain as unknown as IpcMain)
-    const transport = new RenderTransport(shell.mainProcess)
+    const transport = new RenderTransport(shell.ipc)
 
     serveParts(transport, windowCreationService, [
       { createWindow: (kind, options) => this.#createWindow(kind, options) },

@@ -6,7 +6,7 @@ import { WindowWatch } from './window-watch.ts'
 import { relayChannel, windowClosedChannel } from './wire.ts'
 
 /** A window's transport to the main process and, through its relay, to other windows. */
-export class MainTransport implements Transport {
+export class PageTransport implements Transport {
   readonly ownId: number | undefined
   readonly durations: RequestDurations
   readonly #channel: IpcRenderer

@@ -25,24 +25,24 @@ export interface MainChannel {
 }
 
 /** The part of the desktop shell that this library uses; Electron's own objects fit. */
-export interface MainProcess {
+export interface ShellIpc {
   ipcMain: MainChannel
   webContents: { fromId(id: number): Page | undefined }
 }
 
 /** The page with that id, unless it is closed or crashed. */
-export function livingPage({ webContents }: Pick<MainProcess, 'webContents'>, id: number): Page | undefined {
+export function livingPage({ webContents }: Pick<ShellIpc, 'webContents'>, id: number): Page | undefined {
   const page = webContents.fromId(id)
   return page && !page.isDestroyed() && !page.isCrashed() ? page : undefined
 }
 
-let shell: MainProcess | undefined
+let shell: ShellIpc | undefined
 
-export function setMainProcess(connected: MainProcess): void {
+export function setShellIpc(connected: ShellIpc): void {
   shell = connected
 }
 
-export function mainProcess(): MainProcess {
+export function shellIpc(): ShellIpc {
   if (!shell) throw new Error('Neither a page nor a connected main process (see connectMainProcess)')
   return shell
 }
