@@ -2,7 +2,6 @@ import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { Track } from '@orvelle/lib-conference/library/conference-library.ts'
 import type { PairWindowNotices } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { frameInsets } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { numericColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
@@ -103,7 +102,7 @@ export class PairWindowVideos {
       monitor.monitor(renderer)
     } catch (error) {
       // The other windows still get their video, and this one when it is attached again.
-      this.#logger.error('Failed to attach renderer to window: ', { [errorTrackingKey]: error })
+      this.#logger.report('Failed to attach renderer to window: ', error)
       this.#forget(pairWindow)
     }
   }

@@ -1,4 +1,4 @@
-import type { ConferenceConnectOptions } from '@orvelle/lib-conference/backend/conference-connect-options.ts'
+import type { ConferenceConnectOptions } from '@orvelle/lib-conference/connection/conference-connect-options.ts'
 import type { ScreenShareVideoConfig } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 import type { VideoEncoding } from '@orvelle/webrtc/video-encoding.ts'
 

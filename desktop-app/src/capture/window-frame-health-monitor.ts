@@ -1,4 +1,3 @@
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 
 const logger = rootLogger.namespace('window-video-renderer')
@@ -46,7 +45,7 @@ export class WindowFrameHealthMonitor {
       if (checksThatRequestFrames.includes(check)) onStreamDelayed()
       if (check < lastCheck) return this.#scheduleCheck(check + 1, countFrames)
       const text = 'Window frame rendering delayed: 8s late'
-      logger.error(text, { remoteWindowId, jitsiId, [errorTrackingKey]: new Error(text) })
+      logger.report(text, new Error(text), { remoteWindowId, jitsiId })
       onStreamFailed()
     }, checkIntervalMs)
   }

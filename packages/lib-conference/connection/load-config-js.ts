@@ -1,4 +1,3 @@
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { findHiddenDomain } from './find-hidden-domain.ts'
@@ -16,11 +15,11 @@ export async function loadConfigJs(url: string): Promise<DeploymentConfig> {
     const response = await fetch(url)
     hiddenDomain = findHiddenDomain(await response.text())
   } catch (error) {
-    logger.error(`Unable to load Jitsi config.js: ${error}`, { [errorTrackingKey]: error })
+    logger.report(`Unable to load Jitsi config.js: ${error}`, error)
     throw error
   }
   if (hiddenDomain === undefined) {
-    logger.error("Failed to parse 'hiddenDomain' property of config.js", { [errorTrackingKey]: true })
+    logger.report("Failed to parse 'hiddenDomain' property of config.js")
   }
   return { hiddenDomain: hiddenDomain ?? installation().settings.conferenceHiddenDomain }
 }

@@ -1,14 +1,14 @@
+import { Scope } from '@orvelle/lib-base/scope.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { stunServers } from '@orvelle/lib-ipc/settings/stun-servers.ts'
 import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
-import { Scope } from '@orvelle/lib-base/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
 import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
-import type { ConferenceConnectOptions } from '../backend/conference-connect-options.ts'
+import type { ConferenceConnectOptions } from './conference-connect-options.ts'
 import type { ConferenceLibrary, LibraryConference, LibraryConnection } from '../library/conference-library.ts'
 import { maskAddressSecrets } from '../library/mask-address-secrets.ts'
 import { listen } from '../library/listen.ts'
@@ -101,23 +101,16 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
     await this.#establish(connection, signal, span)
   }
 
-  createConference(
-    roomName: string,
-    isP2pEnabled: boolean,
-    connectOptions: ConferenceConnectOptions,
-    trustBWE: boolean | undefined,
-    parentSpan: TraceSpan,
-  ): LibraryConference {
+  createConference(roomName: string, options: ConferenceConnectOptions, parentSpan: TraceSpan): LibraryConference {
     const span = parentSpan.startSpan(TraceStep.JITSI_CREATE_CONFERENCE)
     if (!this.#connection) {
       span.abort(AbortReason.CREATE_CONFERENCE_FAILED_NO_JITSI_CONNECTION)
       throw new Error('OrvelleConnection does not have a video server url (in createConference)')
     }
     for (const name of ['confID', 'siteID'] as const) {
-      if (connectOptions[name] == null) throw new Error(`Property '${name}' is missing in the config`)
+      if (options[name] == null) throw new Error(`Property '${name}' is missing in the config`)
     }
     const conference = this.#connection.initJitsiConference(roomName.toLowerCase(), {
-      trustBWE,
       openBridgeChannel: this.#bridgeChannelProtocol,
       useStunTurn: true,
       useTurnUdp: true,
@@ -130,8 +123,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
       analytics: {},
       e2eping: { pingInterval: -1 }, // Nothing reads these pings, and they fail while the bridge channel is not open.
       testing: { disableE2EE: true },
-      ...connectOptions,
-      p2p: { ...connectOptions.p2p, enabled: isP2pEnabled },
+      ...options,
     })
     span.finishSpan()
     return conference

@@ -1,4 +1,3 @@
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
@@ -38,8 +37,7 @@ export class SoundPlayer {
     try {
       await run()
     } catch (error) {
-      const context = { ...details, src: this.#src, [errorTrackingKey]: error }
-      logger.error(`<audio/>.${operation}() has failed`, context)
+      logger.report(`<audio/>.${operation}() has failed`, error, { ...details, src: this.#src })
       throw error
     }
   }

@@ -1,4 +1,4 @@
-import type { MediaEffects } from '../conference/media-effects.ts'
+import type { MediaEffects } from './media-effects.ts'
 import { BackgroundBlurEffect } from './background-blur/background-blur-effect.ts'
 import { NoiseSuppressionModule } from './noise-suppression/noise-suppression-module.ts'
 

@@ -37,6 +37,10 @@ export function configureLibrary(library: ConferenceLibrary, logger: Logger, has
     // In the main process, audio levels would cost a full statistics report of each connection every 200 ms.
     disableAudioLevels: !hasSpeech,
   })
+  // The library calls this handler with the errors that it can't throw.
+  window.onerror = (message, _source, _line, _column, error) => {
+    logger.report(String(error ?? message), error)
+  }
 }
 
 export function logTransport(logger: Logger): LogTransport {

@@ -1,9 +1,13 @@
-import type { StatisticsTracer } from '../backend/backend-host.ts'
-import type { RtcStatsRecord } from '../backend/send-rtc-metrics.ts'
 import { maskAddresses } from './mask-addresses.ts'
 
+/** One entry of the statistics tracer. */
+export interface RtcStatsRecord {
+  type: 'stats-entry' | 'identity'
+  data: [name: string, peerConnectionId: string | null, value: unknown, time: number]
+}
+
 /** Timestamps peer connection events, masks the members' addresses and forwards the records. */
-export class RtcStatsTracer implements StatisticsTracer {
+export class RtcStatsTracer {
   readonly #onRecord: (record: RtcStatsRecord) => void
 
   constructor(onRecord: (record: RtcStatsRecord) => void) {

@@ -162,11 +162,18 @@ export class FakeConnection extends FakeEmitter<ConnectionEvents> implements Lib
 export class FakeLibrary {
   readonly connections: FakeConnection[] = []
   readonly tracks: FakeTrack[] = []
+  readonly #mediaDevices = new FakeEmitter<{ 'mediaDevices.devicechange': [devices: MediaDeviceInfo[]] }>()
   devices: Pick<MediaDeviceInfo, 'kind' | 'deviceId' | 'label'>[] = []
   /** Promises that connecting, joining and opening a device wait for. */
   connecting: Promise<unknown> = Promise.resolve()
   joining: Promise<unknown> = Promise.resolve()
   opening: Promise<unknown> = Promise.resolve()
+
+  /** Plugs and unplugs devices. */
+  changeDevices(devices: FakeLibrary['devices']): void {
+    this.devices = devices
+    this.#mediaDevices.fire('mediaDevices.devicechange', devices as MediaDeviceInfo[])
+  }
 
   get asLibrary(): ConferenceLibrary {
     const makeConnection = () => {
@@ -180,7 +187,7 @@ export class FakeLibrary {
       } as unknown as ConferenceLibrary['JitsiConnection'],
       errorTypes: { JitsiTrackError: class extends Error {} },
       logLevels: { TRACE: 'trace', DEBUG: 'debug', INFO: 'info', LOG: 'log', WARN: 'warn', ERROR: 'error' },
-      mediaDevices: Object.assign(new FakeEmitter<{ 'mediaDevices.devicechange': [devices: MediaDeviceInfo[]] }>(), {
+      mediaDevices: Object.assign(this.#mediaDevices, {
         enumerateDevices: (callback: (devices: MediaDeviceInfo[]) => void) =>
           callback(this.devices as MediaDeviceInfo[]),
       }),

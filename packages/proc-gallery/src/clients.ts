@@ -5,7 +5,7 @@ import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-wind
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { once } from 'es-toolkit'
-import { createAVBackendHost } from './conference/av-backend-host.ts'
+import { serveVoiceConference } from './conference/serve-voice-conference.ts'
 
 // Everything that the stores talk to. A client is made when it is needed, so a missing window fails only that action.
 export { analyticsClient as analytics } from '@orvelle/lib-ipc/contracts/analytics.ts'
@@ -23,4 +23,4 @@ export const windowCreation = () => createProxy(windowCreationService)
 export const windows = () => createProxy(browserWindowOrvelle)
 export const chatHub = new ChatHubClient<'session'>()
 export const ownWindow = new ReflexiveWindowClient()
-export const avBackend = once(createAVBackendHost)
+export const voice = once(serveVoiceConference)

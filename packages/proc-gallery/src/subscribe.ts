@@ -1,6 +1,6 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { watch } from 'vue'
-import { avBackend, chatHub, session } from './clients.ts'
+import { chatHub, session, voice } from './clients.ts'
 import { logger } from './logger.ts'
 import { useChat } from './stores/chat.ts'
 import { useDevices } from './stores/devices.ts'
@@ -20,17 +20,18 @@ export function subscribeStores(scope: Scope): void {
 }
 
 function subscribeToConference(scope: Scope): void {
-  const [backend, members, devices] = [avBackend(), useMembers(), useDevices()]
-  scope.on(backend, 'audio-stream', members.onAudioStream)
-  scope.on(backend, 'video-stream', members.onVideoStream)
-  scope.on(backend, 'audio-mute-changed', members.onAudioMuteChange)
-  scope.on(backend, 'video-mute-changed', members.onVideoMuteChange)
-  scope.on(backend, 'audio-volume-changed', members.onRemoteUserAudioVolumeChange)
-  scope.on(backend, 'video-codec-used', members.onVideoCodec)
-  scope.on(backend, 'speakers-changed', devices.onSpeakersChanged)
-  scope.on(backend, 'microphone-changed', devices.onMicrophoneChanged)
-  scope.on(backend, 'camera-changed', devices.onCameraChanged)
-  scope.on(backend, 'transcription-status-changed', useTranscription().onTranscriptionStatusChanged)
+  const { streams, statistics, speakers, microphone, camera, transcription } = voice()
+  const [members, devices] = [useMembers(), useDevices()]
+  scope.on(streams.events, 'audio-stream', members.onAudioStream)
+  scope.on(streams.events, 'video-stream', members.onVideoStream)
+  scope.on(streams.events, 'audio-mute-changed', members.onAudioMuteChange)
+  scope.on(streams.events, 'video-mute-changed', members.onVideoMuteChange)
+  scope.on(streams.events, 'audio-volume-changed', members.onRemoteUserAudioVolumeChange)
+  scope.on(statistics.events, 'video-codec-used', members.onVideoCodec)
+  scope.on(speakers.events, 'speakers-changed', devices.onSpeakersChanged)
+  scope.on(microphone.events, 'microphone-changed', devices.onMicrophoneChanged)
+  scope.on(camera.events, 'camera-changed', devices.onCameraChanged)
+  scope.on(transcription.events, 'transcription-status-changed', useTranscription().onTranscriptionStatusChanged)
 }
 
 function subscribeToSession(scope: Scope): void {

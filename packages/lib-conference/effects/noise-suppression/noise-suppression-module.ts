@@ -1,8 +1,7 @@
 import denoiserAddress from '@jitsi/rnnoise-wasm/dist/rnnoise.wasm?url'
 import { tolvaneClient } from '@orvelle/lib-ipc/contracts/tolvane.ts'
-import { errorTrackingKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import type { NoiseSuppression } from '../../conference/media-effects.ts'
+import type { NoiseSuppression } from '../media-effects.ts'
 import type { LocalTrack } from '../../library/conference-library.ts'
 import workerAddress from './noise-suppression-worker.ts?worker&url'
 
@@ -70,7 +69,7 @@ export class NoiseSuppressionModule implements NoiseSuppression {
       logger.info('AudioWorklet pre-loaded successfully', { contextSampleRate: this.#context.sampleRate })
     } catch (error) {
       if (this.#context.state === 'closed') return
-      logger.error('Failed to pre-load AudioWorklet', { [errorTrackingKey]: error })
+      logger.report('Failed to pre-load AudioWorklet', error)
     } finally {
       this.#isLoading = false
     }
@@ -97,7 +96,7 @@ export class NoiseSuppressionModule implements NoiseSuppression {
       }
       return node
     } catch (error) {
-      logger.error(`Error creating AudioWorkletNode: ${error}`, { [errorTrackingKey]: error })
+      logger.report(`Error creating AudioWorkletNode: ${error}`, error)
       return undefined
     }
   }

@@ -1,13 +1,17 @@
-import type { ConferenceConnectOptions } from '@orvelle/lib-conference/backend/conference-connect-options.ts'
+import type { ConferenceConnectOptions } from '@orvelle/lib-conference/connection/conference-connect-options.ts'
 import type { ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 
 const codecPreferenceOrder = ['vp9']
 
-export const connectOptions = ({ appId, confId, endpointId }: ConferenceOpenParams): ConferenceConnectOptions => ({
+export const connectOptions = (
+  { appId, confId, endpointId }: ConferenceOpenParams,
+  isP2pEnabled: boolean,
+): ConferenceConnectOptions => ({
   siteID: appId,
   confID: confId,
   endpointId,
-  p2p: { enabled: true, codecPreferenceOrder },
+  trustBWE: true,
+  p2p: { enabled: isP2pEnabled, codecPreferenceOrder },
   // In bits per second.
   videoQuality: {
     codecPreferenceOrder,

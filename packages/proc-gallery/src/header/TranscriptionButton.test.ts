@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { avBackend, frontend } from '../testing/fakes.ts'
+import { frontend, voice } from '../testing/fakes.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
@@ -11,8 +11,8 @@ test('the switch shows what the conference reports, never what was clicked', asy
   const button = mount(TranscriptionButton, { attachTo: document.body })
   const { element: toggle } = button.get('input')
   for (const [request, isOn, label] of [
-    [avBackend.enableTranscription, true, 'Meeting transcription on'],
-    [avBackend.disableTranscription, false, 'Meeting transcription'],
+    [voice.transcription.enableTranscription, true, 'Meeting transcription on'],
+    [voice.transcription.disableTranscription, false, 'Meeting transcription'],
   ] as const) {
     toggle.click()
     await nextTick()

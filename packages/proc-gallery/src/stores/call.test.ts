@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { avBackend, chatHub, desktop, frontend, localUser, mainMenu, metrics, session } from '../testing/fakes.ts'
+import { chatHub, desktop, frontend, localUser, mainMenu, metrics, session, voice } from '../testing/fakes.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -83,7 +83,7 @@ test.each([
   chatHub.ask.mockRejectedValue(new Error('No chat'))
   session.leaveSession.mockRejectedValue(new Error('No server'))
   await useCall().leave()
-  expect(avBackend.toggleLocalVideo).toHaveBeenCalledWith(false)
+  expect(voice.camera.toggleLocalVideo).toHaveBeenCalledWith(false)
   expect(mainMenu.showFeedbackBanner).toHaveBeenCalledOnce()
   expect(frontend.openInviteYourTeam).toHaveBeenCalledTimes(invitations)
   expect(frontend.closeSharingWindow).toHaveBeenCalledOnce()

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { avBackend, localUser, mainMenu, makeUser, playSound, session } from '../testing/fakes.ts'
+import { localUser, mainMenu, makeUser, playSound, session, voice } from '../testing/fakes.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { expect, test } from 'vitest'
 import { useDevices } from './devices.ts'
@@ -11,7 +11,7 @@ const stream = { id: 'stream' } as MediaStream
 const list = (...remoteUsers: SessionUser[]) => useMembers().onSessionUsersChanged({ localUser, remoteUsers })
 
 function everybodySends() {
-  avBackend.getMediaStream.mockImplementation((avJid) => ({ avJid, stream, action: 'added', enabled: true }))
+  voice.members.getMediaStream.mockImplementation((avJid) => ({ avJid, stream, action: 'added', enabled: true }))
 }
 
 test('lists apply at once; the first one and each join make a sound, and the session is counted once', () => {

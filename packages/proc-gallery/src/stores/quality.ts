@@ -1,6 +1,6 @@
 import type { CallQualityDescriptor } from '@orvelle/lib-ipc/contracts/types/call-quality.ts'
 import { defineStore } from 'pinia'
-import { avBackend } from '../clients.ts'
+import { voice } from '../clients.ts'
 
 export const useQuality = defineStore('quality', {
   state: () => ({ callQualityDescriptor: null as CallQualityDescriptor | null }),
@@ -15,6 +15,6 @@ export const useQuality = defineStore('quality', {
     },
 
     /** For the inspector. */
-    breakJvbDataChannel: () => avBackend().breakJvbDataChannel(),
+    breakJvbDataChannel: () => voice().messages.breakJvbDataChannel(),
   },
 })

@@ -1,6 +1,6 @@
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import { defineStore } from 'pinia'
-import { avBackend, frontend } from '../clients.ts'
+import { frontend, voice } from '../clients.ts'
 import { logger } from '../logger.ts'
 
 /** Whether the meeting is transcribed. Only the conference's report changes that, never a request. */
@@ -14,11 +14,11 @@ export const useTranscription = defineStore('transcription', {
 
   actions: {
     async enableTranscription() {
-      if (!this.transcriptionEnabled) await avBackend().enableTranscription()
+      if (!this.transcriptionEnabled) await voice().transcription.enableTranscription()
     },
 
     async disableTranscription() {
-      if (this.transcriptionEnabled) await avBackend().disableTranscription()
+      if (this.transcriptionEnabled) await voice().transcription.disableTranscription()
     },
 
     onTranscriptionStatusChanged(isEnabled: boolean) {

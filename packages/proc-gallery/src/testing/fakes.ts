@@ -3,6 +3,7 @@ import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, type Mock, vi } from 'vitest'
 import type * as clients from '../clients.ts'
+import type { VoiceConference } from '../conference/voice-conference.ts'
 import { placeholderUser } from '../stores/session-users.ts'
 
 // Import this file before any store. Each test then gets new stores, and clients whose calls resolve with nothing.
@@ -14,7 +15,6 @@ function fake<Client>(name: string): Record<keyof Client, Mock> {
   return new Proxy({}, { get }) as Record<keyof Client, Mock>
 }
 
-export const avBackend = fake<ReturnType<typeof clients.avBackend>>('avBackend')
 export const desktop = fake<ReturnType<typeof clients.desktop>>('desktop')
 export const featureFlags = fake<ReturnType<typeof clients.featureFlags>>('featureFlags')
 export const frontend = fake<ReturnType<typeof clients.frontend>>('frontend')
@@ -22,6 +22,11 @@ export const mainMenu = fake<ReturnType<typeof clients.mainMenu>>('mainMenu')
 export const metrics = fake<ReturnType<typeof clients.metrics>>('metrics')
 export const session = fake<ReturnType<typeof clients.session>>('session')
 export const ticTacToe = fake<ReturnType<typeof clients.ticTacToe>>('ticTacToe')
+export const voice = {
+  camera: fake<VoiceConference['camera']>('camera'),
+  members: fake<VoiceConference['members']>('members'),
+  transcription: fake<VoiceConference['transcription']>('transcription'),
+}
 const windows = fake<ReturnType<typeof clients.windows>>('windows')
 export const windowCreation = fake<ReturnType<typeof clients.windowCreation>>('windowCreation')
 export const ownWindow = fake<typeof clients.ownWindow>('ownWindow')
@@ -31,7 +36,6 @@ export const playSound = vi.fn()
 vi.mock('../clients.ts', () => ({
   analytics: () => fake('analytics'),
   remoteConfig: () => fake('remoteConfig'),
-  avBackend: () => avBackend,
   desktop: () => desktop,
   featureFlags: () => featureFlags,
   frontend: () => frontend,
@@ -40,6 +44,7 @@ vi.mock('../clients.ts', () => ({
   logIntake: () => undefined,
   session: () => session,
   ticTacToe: () => ticTacToe,
+  voice: () => voice,
   windows: () => windows,
   windowCreation: () => windowCreation,
   chatHub,
@@ -52,7 +57,7 @@ beforeEach(() => {
   localStorage.clear()
   mocks.clear()
   playSound.mockClear()
-  avBackend.getMediaStream.mockImplementation((avJid) => ({ avJid, stream: null, action: 'added', enabled: false }))
+  voice.members.getMediaStream.mockImplementation((avJid) => ({ avJid, stream: null, action: 'added', enabled: false }))
 })
 
 export function makeUser(name: string, changes: Partial<SessionUser> = {}): SessionUser {

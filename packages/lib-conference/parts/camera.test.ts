@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { FakeLibrary } from '../testing/fake-library.ts'
+import { joinedRoom } from '../testing/joined-room.ts'
+import { Camera } from './camera.ts'
+
+let library: FakeLibrary
+let joined: ReturnType<typeof joinedRoom>
+let camera: Camera
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.stubGlobal('localStorage', { getItem: () => null })
+  library = new FakeLibrary()
+  library.devices = [device('cam')]
+  joined = joinedRoom()
+  camera = new Camera(joined.room, library.asLibrary)
+})
+afterEach(() => vi.useRealTimers())
+
+const device = (deviceId: string) => ({ kind: 'videoinput' as const, deviceId, label: deviceId })
+const states = () => library.tracks.map(({ deviceId, isLive, muted }) => [deviceId, isLive, muted])
+
+test('an unusable camera is closed, and a leave closes the one in use', async () => {
+  vi.spyOn(joined.conference, 'addTrack').mockRejectedValueOnce(new Error('refused'))
+  await camera.toggleLocalVideo(true)
+  await camera.toggleLocalVideo(true)
+  expect(states()).toEqual([
+    ['cam', false, false],
+    ['cam', true, false],
+  ])
+  joined.scope.end()
+  expect(library.tracks.map(({ isLive }) => isLive)).toEqual([false, false])
+})
+
+test('an unplugged camera is replaced by another one, which starts muted', async () => {
+  await camera.toggleLocalVideo(true)
+  library.changeDevices([device('other')])
+  await vi.advanceTimersByTimeAsync(300)
+  expect(states()).toContainEqual(['other', true, true])
+})
+
+test('the button works again after the only camera was unplugged', async () => {
+  vi.stubGlobal('navigator', { mediaDevices: { enumerateDevices: async () => [] } })
+  await camera.toggleLocalVideo(true)
+  library.changeDevices([])
+  await vi.advanceTimersByTimeAsync(11_000)
+  expect(states()).toEqual([['cam', false, false]])
+  library.changeDevices([device('cam')])
+  await camera.toggleLocalVideo(true)
+  expect(states()).toContainEqual(['cam', true, false])
+})
+
+test('a camera that cannot be turned on again is opened anew', async () => {
+  await camera.toggleLocalVideo(true)
+  await camera.toggleLocalVideo(false)
+  const [gone] = library.tracks
+  Object.assign(gone!, { unmute: () => Promise.reject(new Error('NotFoundError')) })
+  library.devices = [device('other')]
+  await camera.toggleLocalVideo(true)
+  expect(states()).toContainEqual(['other', true, false])
+})

@@ -1,0 +1,152 @@
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
+import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
+import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
+import { createFallback } from '../devices/device-fallback.ts'
+import { followDevices, listDevices } from '../devices/follow-devices.ts'
+import type { MediaEffects } from '../effects/media-effects.ts'
+import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
+import type { ConferenceLibrary, LocalTrack, TrackEffect } from '../library/conference-library.ts'
+
+const video = {
+  width: { ideal: 1280, max: 1280, min: 320 },
+  height: { ideal: 720, max: 720, min: 180 },
+  frameRate: { ideal: 30, max: 30, min: 15 },
+}
+
+type Library = Pick<ConferenceLibrary, 'createLocalTracks' | 'mediaDevices'>
+
+/** The user's camera in a conference. It has no track until the user turns it on. */
+export class Camera {
+  readonly events = new DelegatingEventEmitter<{ 'camera-changed': [deviceId: string | undefined] }>()
+  readonly #room: PartsRoom
+  readonly #library: Library
+  readonly #createBlur: MediaEffects['createBackgroundBlur'] | undefined
+  readonly #requests = new SerialTaskQueue()
+  #usesBlur = false
+  #blur: TrackEffect | undefined
+  #track: LocalTrack | undefined
+  /** Whether the user has turned the camera on before the conference was joined. */
+  #startsOn = false
+
+  constructor(room: PartsRoom, library: Library, createBlur?: MediaEffects['createBackgroundBlur']) {
+    this.#room = room
+    this.#library = library
+    this.#createBlur = createBlur
+    room.onJoined((joined) => this.#onJoined(joined))
+  }
+
+  /** The first call turns the camera on, regardless of `isEnabled`. */
+  async toggleLocalVideo(isEnabled: boolean): Promise<void> {
+    const { joined, logger } = this.#room
+    if (!joined) {
+      logger.info('Video toggled before joining session. Queueing operation.')
+      this.#startsOn = isEnabled
+      return
+    }
+    if (!this.#track) return this.#openPreferred()
+    logger.info('Toggling local video', { enabled: isEnabled })
+    if (!isEnabled) return this.#track.mute()
+    try {
+      await this.#track.unmute()
+    } catch (error) {
+      logger.warn(`The camera can't be turned on again, so another one is opened: ${error}`)
+      await this.#openPreferred()
+    }
+  }
+
+  async changeCamera(deviceId: string): Promise<void> {
+    await this.#request(deviceId, this.#isOff)
+  }
+
+  /** Reopens a running camera with or without blur. */
+  async setUseBackgroundBlurring(isOn: boolean): Promise<void> {
+    if (!this.#room.joined) {
+      console.warn('Attempted to change background blurring but no conference exists.')
+      return
+    }
+    this.#usesBlur = isOn
+    if (this.#track) await this.#request(this.#track.getDeviceId(), this.#isOff)
+  }
+
+  /** A camera that is off stays off when it is reopened. */
+  get #isOff(): boolean {
+    return this.#track?.isMuted() ?? true
+  }
+
+  #onJoined({ scope, params }: JoinedConference): void {
+    const { logger } = this.#room
+    this.#usesBlur = params.useBackgroundBlurring
+    const turnOff = async () => {
+      const track = this.#track
+      this.#track = undefined
+      await track?.dispose()
+    }
+    scope.add(() => void logger.errorIfFails('Failed to turn the camera off', turnOff))
+    const use = (deviceId: string) => this.#request(deviceId, true)
+    const fallBack = createFallback(scope, logger, { kind: 'videoinput', use, turnOff })
+    followDevices(scope, this.#library, 'videoinput', (cameras) => {
+      const current = this.#track?.getDeviceId()
+      const isGone = current !== undefined && !cameras.some(({ deviceId }) => deviceId === current)
+      if (isGone) void fallBack('camera disconnected', cameras)
+    })
+    if (this.#startsOn) void this.toggleLocalVideo(true)
+    this.#startsOn = false
+  }
+
+  async #openPreferred(): Promise<void> {
+    const devices = await listDevices(this.#library)
+    const device = selectDevice('videoinput', devices, getPreferredDevices().cameraDeviceId)
+    await this.#request(device?.deviceId, false)
+  }
+
+  async #request(deviceId: string | undefined, startsMuted: boolean): Promise<void> {
+    const { joined } = this.#room
+    if (joined) await this.#requests.add(() => this.#open(joined, deviceId, startsMuted))
+  }
+
+  async #open(joined: JoinedConference, cameraDeviceId: string | undefined, startsMuted: boolean): Promise<void> {
+    const { logger } = this.#room
+    const { scope } = joined
+    if (scope.hasEnded) return
+    logger.info('Adding local video track (camera)')
+    let tracks: LocalTrack[] = []
+    try {
+      tracks = await this.#library.createLocalTracks({ devices: ['video'], cameraDeviceId, constraints: { video } })
+      const [track] = tracks
+      if (!track || tracks.length > 1) throw new Error('AV: More than one local video track?!?')
+      await this.#replaceBy(track, joined, startsMuted)
+    } catch (error) {
+      for (const track of tracks) void logger.warnIfFails('Failed to close an unused camera', () => track.dispose())
+      if (scope.hasEnded) return
+      const text = `ACCESSING_CAMERA_FAILED Error attempting to use camera: ${error}`
+      logger.report(text, error)
+      reportError(text, error)
+    }
+  }
+
+  async #replaceBy(track: LocalTrack, { scope, conference }: JoinedConference, startsMuted: boolean): Promise<void> {
+    const former = this.#track
+    this.#blur?.stopEffect()
+    if (this.#usesBlur) this.#blur ??= this.#makeBlur()
+    if (this.#blur && this.#usesBlur) await track.setEffect(this.#blur)
+    if (startsMuted) await track.mute()
+    scope.signal.throwIfAborted()
+    await scope.wait(former ? conference.replaceTrack(former, track) : conference.addTrack(track))
+    this.#track = track
+    this.#room.logger.info('Succesfully added new video track (camera)')
+    const deviceId = track.getDeviceId()
+    if (deviceId !== former?.getDeviceId()) this.events.emit('camera-changed', deviceId)
+  }
+
+  /** Created only on demand, because the blur uses a lot of CPU. */
+  #makeBlur(): TrackEffect | undefined {
+    try {
+      return this.#createBlur?.()
+    } catch (error) {
+      this.#room.logger.report('Failed to create background blur effect', error)
+      return undefined
+    }
+  }
+}

@@ -1,0 +1,156 @@
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { WindowShareRequest } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
+import { numericColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
+import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
+import type { ConferenceLibrary, LibraryConference, LocalTrack } from '../library/conference-library.ts'
+import {
+  areaConstraints,
+  type CaptureConstraints,
+  displayConstraints,
+  windowConstraints,
+} from './capture-constraints.ts'
+
+/** The track that carries everything the user shares, and what it carries. */
+interface Capture {
+  track: LocalTrack
+  conference: Pick<LibraryConference, 'addTrack'>
+  shared: 'nothing' | 'windows' | 'display'
+}
+
+/**
+ * The windows or the display that the user shares. One track carries them all: it is created at the start, added to the
+ * conference with the first share, and only muted between shares. A share that fails is logged and ends nothing else.
+ */
+export class Desktop {
+  readonly #room: PartsRoom
+  readonly #library: Pick<ConferenceLibrary, 'createLocalTracks'>
+  /** Callers end one share and start the next without awaiting. */
+  readonly #queue = new SerialTaskQueue()
+  #capture: Capture | undefined
+
+  constructor(room: PartsRoom, library: Pick<ConferenceLibrary, 'createLocalTracks'>) {
+    this.#room = room
+    this.#library = library
+    room.onJoined((joined) => this.#openTrack(joined))
+  }
+
+  async shareWindows(request: WindowShareRequest): Promise<void> {
+    await this.#steer('share windows', (capture) => this.#shareWindows(capture, request))
+  }
+
+  async shareDisplay({ displayId }: OrvelleDisplay, colorId: number, showBorder: boolean): Promise<void> {
+    await this.#steer('share display', async (capture) => {
+      const isSharing = capture.shared !== 'nothing'
+      const step = isSharing ? 'Updating to share the entire display' : 'Starting to share entire display'
+      this.#room.logger.info(step, { displayId })
+      await apply(capture, displayConstraints(displayId, numericColorForId(colorId), showBorder))
+      if (!isSharing) {
+        await this.#addToConference(capture)
+        await this.#setMuted(capture, false)
+      }
+      capture.shared = 'display'
+    })
+  }
+
+  /** Ends any share, including one of windows. */
+  async unshareDisplay(): Promise<void> {
+    await this.#steer('unshare display', async (capture) => {
+      this.#room.logger.info('Unsharing entire display', { shared: capture.shared })
+      await this.#stop(capture, displayConstraints(0))
+    })
+  }
+
+  /** Captures the windows of that display from now on. */
+  async moveTo(display: OrvelleDisplay): Promise<void> {
+    const { workArea, bounds, ...details } = display
+    this.#room.logger.info('Changing capturer configuration', {
+      ...details,
+      workArea: JSON.stringify(workArea),
+      bounds: JSON.stringify(bounds),
+    })
+    await this.#steer('change the captured display', (capture) => apply(capture, areaConstraints(display)))
+  }
+
+  async #openTrack({ scope, conference }: JoinedConference): Promise<void> {
+    const { logger } = this.#room
+    logger.info('Adding local desktop track')
+    try {
+      const tracks = await scope.wait(this.#library.createLocalTracks({ devices: ['desktop'] }), (tracks) => {
+        this.#capture = undefined
+        for (const track of tracks) void logger.errorIfFails('Failed to end the desktop capture', track.dispose())
+      })
+      for (const track of tracks) {
+        if (track.isVideoTrack()) this.#capture = { track, conference, shared: 'nothing' }
+        else {
+          track.getTrack().enabled = false // Desktop audio is never sent.
+          void logger.errorIfFails('Failed to add track', conference.addTrack(track))
+        }
+      }
+    } catch (error) {
+      if (!scope.hasEnded) logger.report(`Error attempting to use desktop: ${error}`, error)
+    }
+  }
+
+  async #steer(what: string, task: (capture: Capture) => Promise<void>): Promise<void> {
+    const { joined, logger } = this.#room
+    if (!joined) {
+      logger.warn(`Cannot ${what}, not connected yet!`)
+      return
+    }
+    await logger.errorIfFails(`Failed to ${what}: `, () =>
+      this.#queue.add(async () => {
+        if (joined.scope.hasEnded) return
+        if (this.#capture) await task(this.#capture)
+        else logger.warn('No desktop track to modify!')
+      }),
+    )
+  }
+
+  async #shareWindows(capture: Capture, request: WindowShareRequest): Promise<void> {
+    const { sharedWindows, implicitlyCapturedWindows, pairshellWindows } = request
+    const hasWindows = sharedWindows.length > 0
+    if (capture.shared === 'display') {
+      if (hasWindows) console.warn('[Conference] tried to share windows although display sharing is active')
+      await apply(capture, windowConstraints([], []))
+      return
+    }
+    const isSharing = capture.shared === 'windows'
+    // When only terminals are shared, the track must be in the conference but sends no video.
+    if (!isSharing && !hasWindows && pairshellWindows.length === 0) return
+    const constraints = windowConstraints(sharedWindows, implicitlyCapturedWindows)
+    this.#room.logger.info(isSharing ? 'Update window list' : 'Beginning to share', constraints)
+    if (isSharing && !hasWindows) {
+      await this.#stop(capture, constraints)
+      return
+    }
+    await apply(capture, constraints)
+    if (!isSharing) await this.#addToConference(capture)
+    if (!isSharing && hasWindows) await this.#setMuted(capture, false)
+    capture.shared = hasWindows ? 'windows' : 'nothing'
+  }
+
+  /** Mutes the track even if the capturer fails to stop. */
+  async #stop(capture: Capture, constraints: CaptureConstraints): Promise<void> {
+    try {
+      await apply(capture, constraints)
+    } finally {
+      if (capture.shared !== 'nothing') await this.#setMuted(capture, true)
+      capture.shared = 'nothing'
+    }
+  }
+
+  async #addToConference({ track, conference }: Capture): Promise<void> {
+    await this.#room.logger.errorIfFails('Error adding track', () => conference.addTrack(track))
+  }
+
+  async #setMuted({ track }: Capture, isMuted: boolean): Promise<void> {
+    const { logger } = this.#room
+    logger.info(`${isMuted ? 'Muting' : 'Unmuting'} local desktop track`)
+    const failure = `Error ${isMuted ? 'muting' : 'unmuting'} desktop track`
+    await logger.errorIfFails(failure, () => (isMuted ? track.mute() : track.unmute()))
+  }
+}
+
+const apply = ({ track }: Capture, constraints: CaptureConstraints): Promise<void> =>
+  track.getTrack().applyConstraints(constraints as MediaTrackConstraints)

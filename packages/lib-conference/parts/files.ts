@@ -1,0 +1,71 @@
+import type { FileTransferChunk, FileTransferMetadata } from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import { DataChannelEvent } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
+import type { Messages } from './messages.ts'
+
+const chunkSize = 8192
+
+/** The attachments of the chat, which travel in pieces as messages between the members' applications. */
+export class Files {
+  readonly #room: Pick<PartsRoom, 'joined'>
+  readonly #messages: Pick<Messages, 'sendTo'>
+
+  constructor(room: Pick<PartsRoom, 'joined'>, messages: Pick<Messages, 'sendTo'>) {
+    this.#room = room
+    this.#messages = messages
+  }
+
+  async isFileTransferAvailable(): Promise<boolean> {
+    const conference = this.#room.joined?.conference
+    return conference?.isJoined() === true && conference.getConnectionState() === 'connected'
+  }
+
+  async sendFileTransferMetadata(to: string, metadata: FileTransferMetadata): Promise<void> {
+    const { conference } = await this.#available()
+    const { transferId, fileName, fileSize, fileType, totalChunks, senderName, messageId } = metadata
+    this.#messages.sendTo(to, {
+      event: DataChannelEvent.FILE_TRANSFER_METADATA,
+      fileId: transferId,
+      fileName,
+      fileSize,
+      fileType: fileType || 'application/octet-stream',
+      totalChunks,
+      senderId: conference.myUserId(),
+      senderName,
+      chunkSize,
+      messageId,
+    })
+  }
+
+  async sendFileTransferData(to: string, data: Uint8Array, chunk: FileTransferChunk): Promise<void> {
+    await this.#available()
+    const { transferId, chunkIndex, totalChunks, isLastChunk } = chunk
+    const { fileName, fileSize, fileType, senderId, senderName, messageId } = chunk
+    this.#messages.sendTo(to, {
+      event: DataChannelEvent.FILE_TRANSFER_CHUNK,
+      fileId: transferId,
+      chunkIndex,
+      totalChunks,
+      chunkData: btoa(String.fromCharCode(...data)),
+      isLastChunk,
+      fileName,
+      fileSize,
+      fileType,
+      senderId,
+      senderName,
+      messageId,
+    })
+  }
+
+  async sendFileTransferComplete(to: string, transferId: string, success: boolean): Promise<void> {
+    if (!this.#room.joined) throw new Error('No conference available')
+    const error = success ? {} : { error: 'Transfer failed' }
+    this.#messages.sendTo(to, { event: DataChannelEvent.FILE_TRANSFER_COMPLETE, fileId: transferId, success, ...error })
+  }
+
+  async #available(): Promise<JoinedConference> {
+    const { joined } = this.#room
+    if (joined && (await this.isFileTransferAvailable())) return joined
+    throw new Error('File transfer unavailable - not connected to conference bridge')
+  }
+}

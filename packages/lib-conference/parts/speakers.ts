@@ -1,0 +1,37 @@
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
+import { type Device, followDevices } from '../devices/follow-devices.ts'
+import type { PartsRoom } from '../joined-conference.ts'
+import type { ConferenceLibrary } from '../library/conference-library.ts'
+
+/** Decides on the speakers for the members' voices. Only announces the choice; the session window does the playback. */
+export class Speakers {
+  readonly events = new DelegatingEventEmitter<{ 'speakers-changed': [deviceId: string | undefined] }>()
+  readonly #room: PartsRoom
+  #deviceId: string | undefined
+
+  constructor(room: PartsRoom, library: Pick<ConferenceLibrary, 'mediaDevices'>) {
+    this.#room = room
+    room.onJoined(({ scope }) => {
+      this.#deviceId = getPreferredDevices().speakerDeviceId
+      this.events.emit('speakers-changed', this.#deviceId)
+      followDevices(scope, library, 'audiooutput', (speakers) => {
+        const next = chooseSpeakers(speakers, this.#deviceId)
+        if (next) this.changeSpeakers(next.deviceId)
+      })
+    })
+  }
+
+  changeSpeakers(deviceId: string): void {
+    if (deviceId === this.#deviceId) return
+    this.#deviceId = deviceId
+    this.#room.logger.info('Speaker output changed', { deviceId })
+    this.events.emit('speakers-changed', deviceId)
+  }
+}
+
+function chooseSpeakers(speakers: Device[], current: string | undefined): Device | undefined {
+  const find = (id: string | undefined) => speakers.find(({ deviceId }) => deviceId === id)
+  const builtIn = speakers.find(({ label }) => label.includes('Built'))
+  return find(getPreferredDevices().speakerDeviceId) ?? find(current) ?? builtIn ?? speakers[0]
+}

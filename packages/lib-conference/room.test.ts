@@ -1,0 +1,121 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { Desktop } from './parts/desktop.ts'
+import { Room } from './room.ts'
+import { fakeDeployment, openParams } from './testing/fake-deployment.ts'
+import { FakeLibrary } from './testing/fake-library.ts'
+
+const codecs = { codecPreferenceOrder: ['vp9'] }
+const options = {
+  siteID: 's',
+  confID: 'c',
+  endpointId: 'me',
+  trustBWE: false,
+  p2p: { enabled: true, ...codecs },
+  videoQuality: { ...codecs, maxBitratesVideo: {} },
+}
+
+let library: FakeLibrary
+let room: Room
+/** What the configuration script and the cloud's settings wait for. */
+let script: Promise<void>
+let settings: Promise<void>
+const session = {
+  setJitsiId: vi.fn(async () => {}),
+  backendDisconnect: vi.fn(async () => {}),
+  onJoinStep: vi.fn(async () => {}),
+}
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  fakeDeployment(() => script)
+  script = settings = Promise.resolve()
+  library = new FakeLibrary()
+  room = new Room({ role: 'capture-backend', library: library.asLibrary, session: () => session })
+  new Desktop(room, library.asLibrary)
+})
+
+const open = () => room.join('Room', openParams, () => settings.then(() => options))
+const conferences = () => library.connections.flatMap((connection) => connection.conferences)
+const nextTask = () => new Promise((resolve) => setTimeout(resolve))
+
+test.each<[string, (wait: Promise<void>) => void]>([
+  ['the configuration script', (wait) => (script = wait)],
+  ['the server', (wait) => (library.connecting = wait)],
+  ['the settings', (wait) => (settings = wait)],
+  ['the room', (wait) => (library.joining = wait)],
+  ['the desktop', (wait) => (library.opening = wait)],
+])('a leave while the opening waits for %s ends it, and the next one succeeds', async (_what, waitFor) => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  waitFor(promise)
+  const first = open().then(
+    () => 'opened',
+    (error: unknown) => String(error),
+  )
+  await nextTask()
+  waitFor(Promise.resolve())
+  const left = room.leave()
+  const second = open()
+  await nextTask()
+  resolve()
+
+  expect(await first).toBe('Connection was terminated while connecting')
+  await Promise.all([left, second])
+  await nextTask()
+  expect(await room.inConference()).toBe(true)
+  expect({
+    connections: library.connections.filter(({ isOpen }) => isOpen).length,
+    conferences: conferences().filter(({ isLeft }) => !isLeft).length,
+    desktops: library.tracks.filter((track) => track.isVideoTrack() && track.isLive).length,
+  }).toEqual({ connections: 1, conferences: 1, desktops: 1 })
+})
+
+test('a second opening fails and leaves the running conference alone', async () => {
+  await open()
+  await expect(open()).rejects.toThrow('openJitsi: already joined')
+  expect(await room.inConference()).toBe(true)
+  expect(session.setJitsiId).toHaveBeenCalledExactlyOnceWith('me', true)
+})
+
+test('a refused join fails with its reason', async () => {
+  library.joining = new Promise(() => {})
+  const joined = open()
+  await nextTask()
+  conferences()[0]!.fire('conference.failed', 'conference.notAllowed')
+  await expect(joined).rejects.toBe('conference.notAllowed')
+  expect(conferences()[0]!.listenerCount).toBe(0)
+})
+
+test.each([
+  ['the server', () => library.connections[0]!.fire('connection.connectionDisconnected', 'gone')],
+  ['the bridge', () => conferences()[0]!.fire('conference.failed', 'conference.videobridgeNotAvailable')],
+  ['the right to stay', () => conferences()[0]!.fire('conference.kicked', undefined, 'kicked')],
+])('the loss of %s ends the capture and the session', async (_what, lose) => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  await open()
+  lose()
+  await nextTask()
+  expect(session.backendDisconnect).toHaveBeenCalledOnce()
+  expect(library.tracks.find((track) => track.isVideoTrack())!.isLive).toBe(false)
+  await room.leave()
+  expect(conferences()[0]!.listenerCount).toBe(0)
+})
+
+test('a leave is not reported as a lost connection', async () => {
+  await open()
+  await room.leave()
+  library.connections[0]!.fire('connection.connectionDisconnected')
+  await nextTask()
+  expect(session.backendDisconnect).not.toHaveBeenCalled()
+})
+
+test('a leave that hangs ends after five seconds', async () => {
+  await open()
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(conferences()[0]!, 'leave').mockReturnValue(new Promise(() => {}))
+  const left = room.leave()
+  await vi.advanceTimersByTimeAsync(5000)
+  await left
+  vi.useRealTimers()
+  expect(library.connections[0]!.isOpen).toBe(false)
+})

@@ -1,0 +1,85 @@
+import type { Participant, Track } from '@orvelle/lib-conference/library/conference-library.ts'
+import { fakeDeployment, openParams } from '@orvelle/lib-conference/testing/fake-deployment.ts'
+import { FakeLibrary, FakeTrack } from '@orvelle/lib-conference/testing/fake-library.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createVoiceConference, type VoiceConference } from './voice-conference.ts'
+
+const session = vi.hoisted(() => new Proxy({} as Record<string, () => Promise<void>>, { get: () => async () => {} }))
+vi.mock('@orvelle/lib-ipc/contracts/session-api.ts', () => ({ sessionApiClient: () => session }))
+
+let library: FakeLibrary
+let voice: VoiceConference
+
+beforeEach(() => {
+  fakeDeployment()
+  vi.stubGlobal('localStorage', { getItem: () => null })
+  library = new FakeLibrary()
+  library.devices = [
+    { kind: 'audioinput', deviceId: 'default', label: '' },
+    { kind: 'videoinput', deviceId: 'camera', label: '' },
+  ]
+  const trace = () => ({ entry: () => {}, identity: () => {} })
+  voice = createVoiceConference({ library: library.asLibrary, trace, isP2pAllowed: Promise.resolve(true) })
+})
+
+const conference = () => library.connections[0]!.conferences[0]!
+
+test('emits when each member starts and stops speaking', async () => {
+  const levels: unknown[] = []
+  voice.streams.events.on('audio-volume-changed', ({ avJid, audioLevel }) => levels.push([avJid, audioLevel]))
+  await voice.open('kitchen', openParams)
+  for (const [id, level] of [
+    ['ann', 0.44],
+    ['bob', 0.36],
+    ['bob', 0.02],
+    ['ann', 0.41],
+    ['ann', 0],
+  ] as const) {
+    conference().fire('conference.audioLevelsChanged', id, level)
+  }
+  expect(levels).toEqual([
+    ['ann', 0.4],
+    ['bob', 0.4],
+    ['bob', 0],
+    ['ann', 0],
+  ])
+})
+
+test.each(['joining muted', 'an early mute'])('%s mutes the microphone before anybody hears it', async (cause) => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  library.opening = promise
+  const opened = voice.open('kitchen', openParams, cause === 'joining muted')
+  if (cause === 'an early mute') await voice.microphone.muteAudio()
+  resolve()
+  await opened
+  expect(conference().getLocalAudioTrack()?.isMuted()).toBe(true)
+})
+
+test('a camera that is toggled before the join starts with the conference, and a removed one is released', async () => {
+  await voice.camera.toggleLocalVideo(true)
+  expect(library.tracks).toEqual([])
+  await voice.open('kitchen', openParams)
+  await vi.waitUntil(() => conference().getLocalVideoTrack())
+
+  const source = { stop: vi.fn() }
+  const camera = Object.assign(new FakeTrack('video'), { getOriginalStream: () => ({ getTracks: () => [source] }) })
+  conference().fire('conference.trackRemoved', camera as unknown as Track)
+  expect(source.stop).toHaveBeenCalledOnce()
+})
+
+test("a member's voice is reported, and a recorder's is not", async () => {
+  const heard: unknown[] = []
+  voice.streams.events.on('audio-stream', ({ avJid, action }) => heard.push([avJid, action]))
+  await voice.open('kitchen', openParams)
+  for (const id of ['recorder', 'ann']) {
+    const participant = { isHidden: () => id === 'recorder', getIdentity: () => undefined } as unknown as Participant
+    conference().participants.set(id, participant)
+    const track = Object.assign(new FakeTrack('audio'), { isLocal: () => false, getParticipantId: () => id })
+    conference().fire('conference.trackAdded', track)
+    conference().fire('conference.trackRemoved', track)
+  }
+  expect(heard).toEqual([
+    ['ann', 'added'],
+    ['ann', 'removed'],
+  ])
+})
