@@ -69,6 +69,22 @@ test.each<[string, (wait: Promise<void>) => void]>([
   }).toEqual({ connections: 1, conferences: 1, desktops: 1 })
 })
 
+test('a join goes on while this machine takes long to open its devices', async () => {
+  vi.useFakeTimers()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  library.opening = promise
+  const opened = open()
+  await vi.advanceTimersByTimeAsync(1000)
+  session.onJoinStep.mockClear()
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(session.onJoinStep).toHaveBeenCalledTimes(3)
+  resolve()
+  await opened
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(session.onJoinStep).toHaveBeenCalledTimes(3)
+  vi.useRealTimers()
+})
+
 test('a second opening fails and leaves the running conference alone', async () => {
   await open()
   await expect(open()).rejects.toThrow('openJitsi: already joined')

@@ -15,6 +15,7 @@ import { listen } from './library/listen.ts'
 import { presenceProperty } from './presence.ts'
 
 const leaveLimitMs = 5000
+const stepIntervalMs = 5000
 
 type ConnectOptions = () => ConferenceConnectOptions | Promise<ConferenceConnectOptions>
 
@@ -165,8 +166,11 @@ export class Room implements PartsRoom {
     const span = this.#openSpan(TraceStep.JITSI_INIT)
     this.#joined = joined
     joined.scope.add(() => (this.#joined = undefined))
-    this.#tellSession((session) => session.onJoinStep())
-    await Promise.all(this.#listeners.map((listener) => listener(joined)))
+    const reportStep = () => this.#tellSession((session) => session.onJoinStep())
+    reportStep()
+    // Only the devices are missing now. A busy machine may take long to open them.
+    const stopReporting = joined.scope.every(stepIntervalMs, reportStep)
+    await Promise.all(this.#listeners.map((listener) => listener(joined))).finally(stopReporting)
     span.finishSpan()
   }
 
