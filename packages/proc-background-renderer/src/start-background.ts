@@ -67,7 +67,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
     scope: () => sessions.current?.scope,
     leaveSession: () => leaver.leaveSession(),
   })
-  const { sessions, leaver, peers, shares } = serveSession({
+  const { sessions, leaver, viewing, shares } = serveSession({
     conferences,
     cloud,
     configuration,
@@ -96,7 +96,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
   registerProxy(sharingNotificationController, frontend.toast)
   const inspector = new InspectorInfosService({
     shares,
-    peers,
+    viewing,
     screens: createProxy(screenService),
     windows: createProxy(windowCreationService),
   })

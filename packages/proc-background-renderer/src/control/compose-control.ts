@@ -7,9 +7,8 @@ import type { PeerHandlers } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import { Control } from './control.ts'
-import { Cursors } from './cursors.ts'
+import { Cursors, type CursorsDeps } from './cursors.ts'
 import { inject } from './inject.ts'
-import type { Desktop } from './local-cursor.ts'
 import { ViewerClipboard } from './viewer-clipboard.ts'
 import { Drawings } from '../drawing/drawings.ts'
 import type { Peer } from '../peers/peer.ts'
@@ -18,17 +17,17 @@ import type { RemoteSurfaceLookup } from '../viewing/surface-registry.ts'
 
 type Session = { scope: Scope; localUser: SessionUser }
 
-interface ControlSurroundings extends Pick<Desktop, 'terminalWorkArea'> {
+interface ControlSurroundings extends Pick<CursorsDeps, 'events' | 'terminalWorkArea'> {
   sessions: { readonly current?: Session }
   configuration: Pick<RemoteConfigService, 'getUseRemoteControlV2'>
   shares: LocalShares
   surfaces: RemoteSurfaceLookup
-  allPeers(): Peer[]
+  peers: { readonly all: Pick<Peer, 'send'>[] }
   onPointerMoved(point: Point): void
 }
 
 /** Creates the modules with which members point at, draw on and work in each other's windows. */
-export function composeControl({ configuration, allPeers, onPointerMoved, ...surroundings }: ControlSurroundings) {
+export function composeControl({ configuration, peers, onPointerMoved, ...surroundings }: ControlSurroundings) {
   const { sessions, shares } = surroundings
   const localClipboard = createProxy(desktopAppService)
   const control = new Control(shares, configuration)
@@ -44,7 +43,7 @@ export function composeControl({ configuration, allPeers, onPointerMoved, ...sur
   // The strokes' clock outlives a session, so that a quick return repeats no stroke's name.
   const drawings = new Drawings(new Scope(), {
     localColorId: () => sessions.current?.localUser.colorId ?? -1,
-    sendToAll: (message) => allPeers().forEach((peer) => peer.send(message)),
+    sendToAll: (message) => peers.all.forEach((peer) => peer.send(message)),
   })
 
   function begin({ scope, localUser }: Session): void {

@@ -43,6 +43,7 @@ function setUp(mode: WindowMode = 'control') {
   const cursors = new Cursors({
     terminalWorkArea: () => undefined,
     sessions: { current: { scope } },
+    events: { on() {} },
     mouse: { fetchMouseEvents: async () => samples.splice(0) },
     shares: {
       filteredWindows: { ...nothingShared, sharedWindows: [shared] },

@@ -18,11 +18,11 @@ const service = new InspectorInfosService({
     allLocalWindows: [editor, makeWindow(2)],
     read: async () => ({ ...nothingShared, sharedWindows: [editor] }),
   },
-  peers: {
-    all: [
-      { user: { jid: 'bob' }, surfaces: { remoteWindows: [{ record: hostile, isHidden: true, remoteOrder: 4 }] } },
-      { user: { jid: 'cyd' }, surfaces: { remoteWindows: [] } },
-    ],
+  viewing: {
+    members: new Map([
+      ['bob', { remoteWindows: [{ record: hostile, isHidden: true, remoteOrder: 4 }] }],
+      ['cyd', { remoteWindows: [] }],
+    ]),
   },
   screens: { getAllDisplays: async () => [display], getPrimaryDisplay: async () => display },
   windows: { createWindow },

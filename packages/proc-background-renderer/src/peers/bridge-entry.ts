@@ -1,4 +1,5 @@
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { SurfaceType } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import {
   DataChannelEvent,
@@ -6,7 +7,6 @@ import {
   type PeerMessage,
   type PeerMessageEnvelope,
 } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import { isTerminal } from '../sharing/filter-windows.ts'
 import type { Peers } from './peers.ts'
 
 const logger = rootLogger.namespace('peers')
@@ -38,5 +38,5 @@ export const bridgeEntry = ({ peers, isDisplayChanging, receiveFile }: BridgeEnt
 
 /** Terminals come as text, and empty bounds must pass so that pair windows close. */
 function needsVideo({ positions, sharedDisplay }: PeerMessage<'WINDOW_BOUNDS_EVENT'>): boolean {
-  return sharedDisplay !== undefined || !positions.every(isTerminal)
+  return sharedDisplay !== undefined || positions.some(({ surfaceType }) => surfaceType !== SurfaceType.TERMINAL)
 }

@@ -6,7 +6,7 @@ import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { localUserOf, remoteUserOf } from '../session/session-users.ts'
 import { ann, participant } from '../testing/people.ts'
 import { bridgeEntry } from './bridge-entry.ts'
-import type { PeerParts } from './compose-peer.ts'
+import type { FeatureHandlers } from './peer-channel.ts'
 import { Peers } from './peers.ts'
 
 vi.mock('@orvelle/lib-ipc/settings/stun-servers.ts', () => ({ stunServers: () => [] }))
@@ -39,9 +39,10 @@ let connections: FakeConnection[]
 function meetBob() {
   const conferences = { send: vi.fn(async (_message: PeerMessage) => {}), hasDesktopTrack: async () => false }
   const handled = vi.fn()
-  const handlers: Partial<PeerParts['handlers']> = { MOUSE_OUT_EVENT: handled, WINDOW_BOUNDS_EVENT: handled }
-  const peers = new Peers(conferences, () => ({ handlers }) as PeerParts)
-  peers.add({ scope: new Scope(), localUser: localUserOf(ann, 'laptop') }, remoteUserOf(participant('bob')))
+  const handlers: Partial<FeatureHandlers> = { MOUSE_OUT_EVENT: handled, WINDOW_BOUNDS_EVENT: handled }
+  const peers = new Peers(conferences)
+  const session = { scope: new Scope(), localUser: localUserOf(ann, 'laptop') }
+  peers.add(session, remoteUserOf(participant('bob')), () => handlers as FeatureHandlers)
   const display = { isChanging: false }
   const entry = bridgeEntry({ peers, isDisplayChanging: () => display.isChanging, receiveFile() {} })
   const receive = (msgPayload: PeerMessage, from = 'bob') => entry.receiveFromDataChannel({ from, msgPayload })

@@ -2,8 +2,7 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { PingResult, SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import type { PeerParts } from './compose-peer.ts'
-import { PeerChannel } from './peer-channel.ts'
+import { type FeatureHandlers, PeerChannel } from './peer-channel.ts'
 import type { Peer } from './peer.ts'
 
 const logger = rootLogger.namespace('peers')
@@ -11,7 +10,7 @@ const oversizedPingLength = 512_000
 
 type Conferences = Pick<JitsiFacade, 'send' | 'hasDesktopTrack'>
 
-export interface ComposedPeer extends Peer, Omit<PeerParts, 'handlers'> {
+interface Member extends Peer {
   readonly channel: Pick<PeerChannel, 'receive' | 'pings'>
   /** Whether the member publishes a desktop video. It is false for a moment at each switch to or from the bridge. */
   hasDesktopTrack: boolean
@@ -20,31 +19,33 @@ export interface ComposedPeer extends Peer, Omit<PeerParts, 'handlers'> {
 /** The remote members of the running session, in the order in which they joined. */
 export class Peers {
   readonly #conferences: Conferences
-  readonly #compose: (peer: Peer) => PeerParts
-  readonly #peers = new Map<string, ComposedPeer>()
+  readonly #peers = new Map<string, Member>()
 
-  constructor(conferences: Conferences, compose: (peer: Peer) => PeerParts) {
+  constructor(conferences: Conferences) {
     this.#conferences = conferences
-    this.#compose = compose
   }
 
-  get all(): ComposedPeer[] {
+  get all(): Member[] {
     return [...this.#peers.values()]
   }
 
   /** A remote member has the same endpoint id in both conferences. */
-  get(jid: string): ComposedPeer | undefined {
+  get(jid: string): Member | undefined {
     return this.#peers.get(jid)
   }
 
-  add({ scope: sessionScope, localUser }: { scope: Scope; localUser: SessionUser }, user: SessionUser): void {
+  /** `compose` creates what the features keep for the member, and returns their message handlers. */
+  add(
+    { scope: sessionScope, localUser }: { scope: Scope; localUser: SessionUser },
+    user: SessionUser,
+    compose: (peer: Peer) => FeatureHandlers,
+  ): void {
     const { uid, jid } = user
     const scope = sessionScope.child()
     try {
       const channel = new PeerChannel({ scope, user, localUser }, this.#conferences)
-      const { handlers, ...parts } = this.#compose(channel.peer)
-      channel.addHandlers(handlers)
-      this.#peers.set(jid, { ...channel.peer, ...parts, channel, hasDesktopTrack: false })
+      channel.addHandlers(compose(channel.peer))
+      this.#peers.set(jid, { ...channel.peer, channel, hasDesktopTrack: false })
       // Added last, so the member is off the list by the time its parts end.
       scope.add(() => this.#peers.delete(jid))
     } catch (error) {

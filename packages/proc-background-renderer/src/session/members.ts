@@ -1,8 +1,13 @@
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
+import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { BackendRole, type CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { Emits, EventsOf } from '@orvelle/lib-base/emitter.ts'
+import type { FeatureHandlers } from '../peers/peer-channel.ts'
+import type { Peer } from '../peers/peer.ts'
 import type { Peers } from '../peers/peers.ts'
+import type { RemoteSurfaces } from '../viewing/remote-surfaces.ts'
 import { listedUsers, remoteUserOf } from './session-users.ts'
 import type { Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
@@ -11,8 +16,12 @@ const logger = rootLogger.namespace('session-api')
 
 interface MembersDeps {
   sessions: Pick<Sessions, 'current' | 'require'>
-  peers: Pick<Peers, 'add' | 'remove' | 'get'>
+  events: Pick<Emits<EventsOf<SessionApi>>, 'on'>
+  peers: Pick<Peers, 'add' | 'remove'>
+  viewing: { readonly members: ReadonlyMap<string, Pick<RemoteSurfaces, 'streamingState' | 'remoteWindows'>> }
   conferences: Pick<JitsiFacade, 'isAudioOn' | 'muteAudio' | 'unmuteAudio'>
+  /** Creates what the features keep for a new member. */
+  composePeer(peer: Peer): FeatureHandlers
 }
 
 /**
@@ -24,6 +33,9 @@ export class Members {
 
   constructor(deps: MembersDeps) {
     this.#deps = deps
+    for (const event of ['local-shared-windows-changed', 'remote-shared-windows-changed'] as const) {
+      deps.events.on(event, () => void this.updateUsersOfFrontend())
+    }
   }
 
   hasParticipant(jid: string): boolean {
@@ -71,7 +83,7 @@ export class Members {
       const remoteUsers = listedUsers(participants)
       for (const user of [localUser, ...remoteUsers, ...session.remoteUsers]) {
         user.micEnabled = unmuted.has(user.avJid)
-        const surfaces = this.#deps.peers.get(user.jid)?.surfaces
+        const surfaces = this.#deps.viewing.members.get(user.jid)
         if (!surfaces) continue
         user.screenShareEnabled = surfaces.streamingState
         user.numSharedWindows = surfaces.remoteWindows.length
@@ -89,7 +101,7 @@ export class Members {
     const user = remoteUserOf(participant)
     session.remoteUsers.push(user)
     session.remoteUsersSeen.add(jid)
-    this.#deps.peers.add(session, user)
+    this.#deps.peers.add(session, user, this.#deps.composePeer)
   }
 
   /** The audio/video endpoint ids of those whose microphone is on. */

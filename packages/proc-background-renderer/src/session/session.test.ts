@@ -4,6 +4,7 @@ import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferen
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { FeatureHandlers } from '../peers/peer-channel.ts'
 import { FakeRealtimeValues } from '../testing/fake-realtime-values.ts'
 import { ann, kitchen, participant } from '../testing/people.ts'
 import { SessionLeaver } from './leave-session.ts'
@@ -40,7 +41,7 @@ function setUp() {
   const menu = { showInSessionTopMenu: step(), showLobbyTopMenu: step() }
   const feedback = { maybeCollectUserFeedback: step() }
   const frontend = { startOrvelleSession: step() }
-  const peers = { add: vi.fn(), remove: vi.fn(), get: () => undefined }
+  const peers = { add: vi.fn(), remove: vi.fn() }
   const monitorCallQuality = step()
   const metrics = { begin() {}, connecting() {}, connected() {}, joined() {}, interrupted() {}, left() {} }
   const transcription = new Transcription({ events: { emit: () => true }, conferences, shouldAutoStartTranscription })
@@ -68,7 +69,14 @@ function setUp() {
   return {
     ...{ sessions, database, conferences, menu, feedback, frontend, peers, transcription, starter, leaver },
     ...{ getVideoServerConfig, shouldAutoStartTranscription, monitorCallQuality },
-    members: new Members({ sessions, peers, conferences }),
+    members: new Members({
+      sessions,
+      events: { on() {} },
+      peers,
+      viewing: { members: new Map() },
+      conferences,
+      composePeer: () => ({}) as FeatureHandlers,
+    }),
     switcher: sessionSwitcher({ sessions, starter, leaver, frontend }),
     start: () => starter.startNewSession(ann, kitchen, settings),
   }
@@ -172,7 +180,7 @@ test('only the capture conference makes members; the window lists all, and nobod
     ['bob in av-backend', true],
     ['eve in av-backend', false],
   ])
-  expect(app.peers.add.mock.calls).toMatchObject([[{}, { name: 'bob in capture-backend' }]])
+  expect(app.peers.add.mock.calls).toMatchObject([[{}, { name: 'bob in capture-backend' }, {}]])
 
   app.conferences.isAudioOn.mockReturnValueOnce(after(500, true))
   void app.members.updateUsersOfFrontend()

@@ -10,13 +10,13 @@ import {
   type SurfaceMessage,
   SurfaceState,
 } from '@orvelle/lib-surfaces/surface-state.ts'
-import type { RemoteSurface } from '../viewing/remote-surface.ts'
 import type { LocalShares } from './local-shares.ts'
 import { isPublishedWindow } from './window-exclusion.ts'
 
 export interface SurfaceSources {
   shares: Pick<LocalShares, 'allLocalWindows' | 'filteredWindows' | 'on'>
-  findPairWindow(nativeWindowId: number): Pick<RemoteSurface, 'canonicalId' | 'getWorkArea'> | undefined
+  /** Returns what the pair window with that id shows. */
+  findPairWindow(nativeWindowId: number): { canonicalId: string; getWorkArea(bounds: Bounds): Bounds } | undefined
   /** Undefined for any window but a hosted terminal's. */
   terminalWorkArea(nativeId: number, bounds: Bounds): Bounds | undefined
   colorId(): number

@@ -28,7 +28,8 @@ afterEach(() => vi.useRealTimers())
 /** A session on a desktop with these windows. `calls` returns what has been asked of other processes since last time. */
 async function startSession(windows: WindowData[], { isOpen = true } = {}) {
   const main = Object.assign(new EventEmitter(), { invoke: vi.fn(async () => windows), send: vi.fn() })
-  const reader = new WindowReader(main as unknown as IpcRenderer, { addTiming: () => {} }, (id) => id === terminalId)
+  const reader = new WindowReader(main as unknown as IpcRenderer, { addTiming: () => {} })
+  reader.addTerminal(terminalId)
   const shares = new ShareSelection(reader)
   const asked: string[] = []
   const note = async (call: string) => void asked.push(call)
@@ -65,7 +66,7 @@ async function startSession(windows: WindowData[], { isOpen = true } = {}) {
     join() {
       const sent: PeerMessage[] = []
       const peer = { scope: scope.child(), send: (message: PeerMessage) => void sent.push(message) }
-      return { stream: sharing.forMember(peer), sent, leave: () => peer.scope.end() }
+      return { handlers: sharing.addPeer(peer), sent, leave: () => peer.scope.end() }
     },
   }
 }
@@ -147,18 +148,18 @@ describe('the capture', () => {
 
   test('restarts three times for a viewer who sees nothing, but not after the share has ended', async () => {
     const { sharing, shares, calls, join } = await startSession([makeWindow(1)])
-    const { stream } = join()
+    const { handlers } = join()
     await sharing.startSharingWindow(1)
     await calls()
     for (let report = 0; report < 4; report++) {
-      stream.reShare()
+      handlers.STREAM_PUBLISH_FAILED()
       await pass(1000)
     }
     expect(await calls()).toEqual(Array(3).fill([nothing, 'windows [1] along []']).flat())
 
     await sharing.requestToShare({ shareDisplay: true, displayId: '11' })
     await calls()
-    stream.reShare()
+    handlers.STREAM_PUBLISH_FAILED()
     shares.unshareAll()
     await pass(1000)
     expect(await calls()).toEqual(['no display', 'stopped'])

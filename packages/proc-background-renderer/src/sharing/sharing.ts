@@ -4,6 +4,7 @@ import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { SharedWindowEntry, SharingSpec } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
+import type { PeerHandlers } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { isEqual } from 'es-toolkit'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
@@ -84,7 +85,7 @@ export class Sharing {
   }
 
   /** Keeps the member informed, and the capture running only while another member is present. */
-  forMember(peer: Pick<Peer, 'scope' | 'send'>): Pick<Streamer, 'reShare'> {
+  addPeer(peer: Pick<Peer, 'scope' | 'send'>) {
     const { shares, displays, screenBounds } = this.#deps
     const session = this.#require()
     const { streamer } = session
@@ -94,7 +95,7 @@ export class Sharing {
     peer.scope.add(() => {
       if (--session.viewerCount === 0) streamer.suspend()
     })
-    return streamer
+    return { STREAM_PUBLISH_FAILED: () => streamer.reShare() } satisfies Partial<PeerHandlers>
   }
 
   /** Shares as soon as the conferences are open. A later request replaces one that is still waiting. */

@@ -2,7 +2,7 @@ import type { IpcRenderer } from 'electron'
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { type NativeWindowData, windowListChannels } from '@orvelle/lib-ipc/contracts/window-list.ts'
 import { TimeoutError, withTimeout } from '@orvelle/lib-base/with-timeout.ts'
-import type { Scope } from '@orvelle/lib-base/scope.ts'
+import type { End, Scope } from '@orvelle/lib-base/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
@@ -25,21 +25,26 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
   allLocalWindows: readonly WindowData[] = []
   readonly #main: MainProcess
   readonly #timings: Pick<TimingsCapture, 'addTiming'>
-  readonly #isTerminal: (id: number) => boolean
+  readonly #terminals = new Set<number>()
   #pending: Promise<void> | undefined
   #deliveredAt = -Infinity
   #queryDurationMs = 0
 
-  constructor(main: MainProcess, timings: Pick<TimingsCapture, 'addTiming'>, isTerminal: (id: number) => boolean) {
+  constructor(main: MainProcess, timings: Pick<TimingsCapture, 'addTiming'>) {
     super()
     this.#main = main
     this.#timings = timings
-    this.#isTerminal = isTerminal
   }
 
   /** The windows that can take part in a share. */
   get windowData(): WindowData[] {
     return this.allLocalWindows.filter(isKeptWindow)
+  }
+
+  /** Lists that window as a terminal until the returned function is called. */
+  addTerminal(id: number): End {
+    this.#terminals.add(id)
+    return () => this.#terminals.delete(id)
   }
 
   /** Keeps the list up to date until the scope ends, and empties it then. */
@@ -82,7 +87,7 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
       const windows = await withTimeout(answer, queryLimitMs)
       this.#deliveredAt = Date.now()
       this.#queryDurationMs = this.#deliveredAt - start
-      this.#deliver(windows.map((window) => withIdentity(window, this.#isTerminal(window.id))))
+      this.#deliver(windows.map((window) => withIdentity(window, this.#terminals.has(window.id))))
     } catch (error) {
       if (!(error instanceof TimeoutError)) return reportError('Window Data Pipeline error detected', error)
       this.#deliveredAt = Date.now()

@@ -11,6 +11,7 @@ import { belowTitleBar } from '@orvelle/lib-surfaces/terminal-frame.ts'
 import type { Peer } from '../peers/peer.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
 import type { Sharing } from '../sharing/sharing.ts'
+import type { WindowReader } from '../sharing/window-reader.ts'
 import type { PairWindow } from '../viewing/pair-window.ts'
 import { HostedTerminal, initialTerminalSize } from './hosted-terminal.ts'
 import { logger } from './logger.ts'
@@ -24,6 +25,7 @@ interface LocalTerminalsDeps {
   sessions: { readonly current?: { scope: Scope; localUser: SessionUser } }
   screenBounds: Pick<ScreenBoundsRecord, 'display'>
   conferences: Pick<JitsiFacade, 'broadcast'>
+  reader: Pick<WindowReader, 'addTerminal'>
   shares: LocalShares
   sharing: Pick<Sharing, 'startSharingWindow' | 'stopSharingWindow'>
 }
@@ -52,10 +54,6 @@ export class LocalTerminals {
 
   stopSharingAllPairshells(): void {
     for (const [wid, { terminal }] of this.#hosted) if (terminal.isShared) this.#deps.sharing.stopSharingWindow(wid)
-  }
-
-  isTerminal(nativeId: number): boolean {
-    return this.#hosted.has(nativeId)
   }
 
   /** Undefined for any window but a hosted terminal's. */
@@ -91,11 +89,12 @@ export class LocalTerminals {
 
   /** Resolves to the native id of the shown window. */
   async #open(scope: Scope, host: SessionUser): Promise<number> {
-    const { screenBounds, shares, sharing } = this.#deps
+    const { screenBounds, reader, shares, sharing } = this.#deps
     const request = { display: screenBounds.display, size: initialTerminalSize, host }
     const { window, nativeId, page, uid } = await openTerminalWindow(scope, request)
     const terminal = new HostedTerminal(scope, { uid, page, broadcast: (frame) => this.#broadcast(frame) })
     this.#hosted.set(nativeId, { terminal, window })
+    scope.add(reader.addTerminal(nativeId))
     scope.add(() => {
       if (terminal.isShared) sharing.stopSharingWindow(nativeId)
       this.#hosted.delete(nativeId)

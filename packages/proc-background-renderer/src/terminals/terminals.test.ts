@@ -43,7 +43,7 @@ afterEach(async () => {
 async function hostTerminal() {
   const listWindows = async () => [...desktop.windows.keys()].map((id) => makeWindow(id * 10))
   const main = { invoke: listWindows } as unknown as IpcRenderer
-  const reader = new WindowReader(main, { addTiming: () => {} }, () => true)
+  const reader = new WindowReader(main, { addTiming: () => {} })
   const shares = new ShareSelection(reader)
   const sent: PeerMessage[] = []
   const frames: string[] = []
@@ -59,6 +59,7 @@ async function hostTerminal() {
         if ('generation' in frame) frames.push(`${frame.generation}.${frame.sequenceNumber} ${frame.data}`)
       },
     },
+    reader,
     shares,
     sharing,
   })

@@ -5,12 +5,17 @@ import { KeyModifierFlags } from '@orvelle/lib-ipc/contracts/types/keys.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { platform } from '@orvelle/lib-ipc/process/platform.ts'
-import type { ViewerClipboard } from '../control/viewer-clipboard.ts'
 import type { Peer } from '../peers/peer.ts'
 
 const logger = rootLogger.namespace('shared-window')
 
-export type RemoteClipboard = Pick<ViewerClipboard, 'paste' | 'copy'>
+/** The clipboard on the sharer's machine. */
+export interface RemoteClipboard {
+  /** Pastes the local clipboard's text there. */
+  paste(wid: number): Promise<void>
+  /** Has the selection there copied into the local clipboard. */
+  copy(wid: number, cut: boolean): void | Promise<void>
+}
 
 /** Sends the keys typed in one remote window to its sharer. The copy and paste shortcuts go through the clipboard. */
 export class KeyForwarder {

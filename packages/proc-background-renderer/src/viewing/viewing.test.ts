@@ -50,7 +50,6 @@ beforeEach(() => {
     screenBounds: { display: display(1, 0) },
     localWindows: () => localWindows,
     updateHint: (hint) => hints.push(hint),
-    onSurfacesChanged: () => {},
   })
   viewing.startSession(scope, true)
 })

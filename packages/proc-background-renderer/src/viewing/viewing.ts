@@ -35,12 +35,13 @@ interface ViewingDeps {
   screenBounds: Pick<ScreenBoundsRecord, 'display'>
   localWindows(): readonly WindowData[]
   updateHint(hint: RemoteControlHint): void
-  /** A member's surface has been created, has opened or has closed. */
-  onSurfacesChanged(): void
 }
 
 /** Everything that the other members share, as it is shown on this desktop. */
 export class Viewing {
+  /** What each member shares, by endpoint id. */
+  readonly members = new Map<string, RemoteSurfaces>()
+  /** The surfaces of all members. */
   readonly surfaces = new SurfaceRegistry<Surface>()
   readonly modes = new WindowModes()
   readonly hints: RemoteControlHints
@@ -68,11 +69,11 @@ export class Viewing {
   }
 
   addPeer(peer: Peer, tools: Pick<InputContext, 'drawings' | 'clipboard'>, terminal: OpenView): RemoteSurfaces {
-    const { sessions, conferences, screenBounds, onSurfacesChanged } = this.#deps
+    const { sessions, conferences, screenBounds } = this.#deps
     const { surfaces, modes, hints } = this
     const inlineWindowControls = sessions.current?.inlineWindowControls ?? true
     const video = videoViews({ sharer: peer.user, inlineWindowControls, modes, conferences })
-    return new RemoteSurfaces({
+    const shared = new RemoteSurfaces({
       ...tools,
       peer,
       surfaces,
@@ -83,11 +84,12 @@ export class Viewing {
       following: this.#following,
       display: () => screenBounds.display,
       localOrder: this.#localOrder,
-      onChange: () => {
-        this.publishRemoteSharedWindows()
-        onSurfacesChanged()
-      },
+      onChange: () => this.publishRemoteSharedWindows(),
     })
+    const { jid } = peer.user
+    this.members.set(jid, shared)
+    peer.scope.add(() => this.members.delete(jid))
+    return shared
   }
 
   /** The members' next bounds messages open them again. */
