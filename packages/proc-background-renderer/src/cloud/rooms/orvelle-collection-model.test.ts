@@ -26,7 +26,7 @@ test('the most recently created or used room comes first, and on a tie the later
   expect(idsOf(collection.orvelles())).toBe('new twin hour old')
 })
 
-test('a placeholder is shown for a second before a newer list replaces it', () => {
+test('a placeholder is shown for a second before the newest list replaces it', () => {
   collection.updateOrvelles([room('a', 1)])
   collection.addPlaceholder('Kitchen', 'Kitchen', 'created')
   vi.advanceTimersByTime(300)
@@ -35,7 +35,7 @@ test('a placeholder is shown for a second before a newer list replaces it', () =
   vi.advanceTimersByTime(699)
   expect(shown.at(-1)).toBe('[Kitchen] a')
   vi.advanceTimersByTime(1)
-  expect(shown.slice(1)).toEqual(['[Kitchen] a', 'b a c'])
+  expect(shown.slice(1)).toEqual(['[Kitchen] a', 'a c'])
 })
 
 test('a second placeholder within the second loses no list', () => {

@@ -14,19 +14,18 @@ const isRoom = (entry: RoomEntry): entry is OrvelleRecord => !('isPlaceholder' i
 
 /** The user's rooms and the placeholders of pending changes, most recently used first. */
 export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] }> {
-  #orvelles: RoomEntry[] = []
+  /** The cloud's list, which is always complete. */
+  #rooms: RoomEntry[] = []
+  /** By id. A placeholder stands in the place of the room with its id, or else in front. */
+  readonly #placeholders = new Map<string, RoomPlaceholder>()
+  /** Set for the minimum time of the newest placeholder; `next` is the last list that has arrived meanwhile. */
+  #shownPlaceholder?: { since: number; timer: ReturnType<typeof setTimeout>; next?: RoomEntry[] }
   /** The sorted list: cleared by each change and recomputed on demand. */
   #ordered?: RoomEntry[]
   #mostRecentOrvelles: Record<string, string> = {}
-  #placeholderAdded?: number
-  /** A list that arrived before a placeholder's minimum time was over. */
-  #orvellesForLater?: RoomEntry[]
-  #updateInProgress?: ReturnType<typeof setTimeout>
-  /** The rooms that placeholders currently replace. */
-  #replaced = new Map<string, RoomEntry>()
 
   orvelles(): RoomEntry[] {
-    return (this.#ordered ??= byLastUse(this.#orvelles, this.#mostRecentOrvelles))
+    return (this.#ordered ??= byLastUse(this.#entries, this.#mostRecentOrvelles))
   }
 
   realOrvelles(): OrvelleRecord[] {
@@ -35,30 +34,22 @@ export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] 
 
   clear(): void {
     logger.info('Clearing orvelles')
-    clearTimeout(this.#updateInProgress)
-    this.#orvellesForLater = this.#placeholderAdded = undefined
+    this.#endMinimumTime()
     this.updateOrvelles([])
   }
 
+  /** Takes the cloud's newest list. It replaces the placeholders, too, once the user has seen them. */
   updateOrvelles(orvelles: RoomEntry[]): void {
-    const msSincePlaceholderShown = performance.now() - (this.#placeholderAdded ?? -Infinity)
-    if (msSincePlaceholderShown < placeholderMs) {
-      this.#placeholderAdded = undefined
+    if (this.#shownPlaceholder) {
+      const msSincePlaceholderShown = performance.now() - this.#shownPlaceholder.since
       const details = { msSincePlaceholderShown }
       logger.info('Placeholder was recently displayed. Delaying orvelle update.', details)
-      this.#orvellesForLater = orvelles
-      clearTimeout(this.#updateInProgress)
-      this.#updateInProgress = setTimeout(() => this.#applyHeld(), placeholderMs - msSincePlaceholderShown)
-    } else if (this.#orvellesForLater) {
-      const numOrvelles = orvelles.length
-      logger.info('New orvelles for update later. Merging update into orvellesForLater.', { numOrvelles })
-      const held = new Set(this.#orvellesForLater.map(({ id }) => id))
-      this.#orvellesForLater = [...this.#orvellesForLater, ...orvelles.filter(({ id }) => !held.has(id))]
-    } else {
-      this.#replaced.clear()
-      this.#orvelles = orvelles
-      this.#changed()
+      this.#shownPlaceholder.next = orvelles
+      return
     }
+    this.#rooms = orvelles
+    this.#placeholders.clear()
+    this.#changed()
   }
 
   setMostRecentlyUsedOrvelles(times: Record<string, string>): void {
@@ -89,29 +80,45 @@ export class OrvelleCollectionModel extends DelegatingEventEmitter<{ change: [] 
     createdAt = new Date().toISOString(),
   ): RoomPlaceholder {
     const placeholder: RoomPlaceholder = { isPlaceholder: true, createdAt, name, id, state }
-    const place = this.#orvelles.findIndex((entry) => entry.id === id)
-    const replaced = this.#orvelles[place]
-    if (replaced && isRoom(replaced)) this.#replaced.set(id, replaced)
-    this.#orvelles = replaced ? this.#orvelles.with(place, placeholder) : [placeholder, ...this.#orvelles]
-    this.#placeholderAdded = performance.now()
+    this.#placeholders.delete(id)
+    this.#placeholders.set(id, placeholder)
+    const next = this.#endMinimumTime()
+    this.#shownPlaceholder = {
+      since: performance.now(),
+      timer: setTimeout(() => this.#onMinimumTimeOver(), placeholderMs),
+      next,
+    }
     this.#changed()
     return placeholder
   }
 
-  /** Restores the rooms that placeholders replaced, because the operation on them has failed. */
+  /** Shows the rooms again that placeholders cover, because the operation on them has failed. */
   removePlaceholders(): void {
-    this.#placeholderAdded = undefined
-    if (this.#orvellesForLater) this.#replaced.clear() // The pending list is more recent.
-    const entries = this.#orvelles.map((entry) => (isRoom(entry) ? entry : this.#replaced.get(entry.id)))
-    this.updateOrvelles(entries.filter((entry) => entry !== undefined))
+    if (this.#shownPlaceholder?.next) return // That list is newer, and replaces the placeholders in a moment.
+    this.#endMinimumTime()
+    this.#placeholders.clear()
+    this.#changed()
   }
 
-  #applyHeld(): void {
-    const held = this.#orvellesForLater
-    if (!held) return
-    logger.info('Triggering delayed orvelle update', { numOrvelles: held.length })
-    this.#orvellesForLater = undefined
-    this.updateOrvelles(held)
+  get #entries(): RoomEntry[] {
+    const listed = new Set(this.#rooms.map(({ id }) => id))
+    const added = [...this.#placeholders.values()].filter(({ id }) => !listed.has(id))
+    return [...added.reverse(), ...this.#rooms.map((room) => this.#placeholders.get(room.id) ?? room)]
+  }
+
+  #onMinimumTimeOver(): void {
+    const next = this.#endMinimumTime()
+    if (!next) return
+    logger.info('Triggering delayed orvelle update', { numOrvelles: next.length })
+    this.updateOrvelles(next)
+  }
+
+  /** Returns the list that has waited for it. */
+  #endMinimumTime(): RoomEntry[] | undefined {
+    clearTimeout(this.#shownPlaceholder?.timer)
+    const next = this.#shownPlaceholder?.next
+    this.#shownPlaceholder = undefined
+    return next
   }
 
   #changed(): void {
