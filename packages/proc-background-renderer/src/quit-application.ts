@@ -1,14 +1,10 @@
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
-import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
-import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { app, native } from './clients.ts'
 import type { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import type { MainMenuWindow } from './frontend/main-menu-window.ts'
 
 const logger = rootLogger.namespace('setup')
-const app = createProxy(desktopAppService)
-const native = createProxy(orvelleNative)
 
 /** Stops everything that is still running, in order, and then exits, even if a step fails. */
 export async function quitApplication(

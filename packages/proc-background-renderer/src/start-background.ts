@@ -1,5 +1,4 @@
 import { analytics } from '@orvelle/lib-ipc/contracts/analytics.ts'
-import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { featureFlags } from '@orvelle/lib-ipc/contracts/feature-flags.ts'
 import { frontendController } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
@@ -7,12 +6,9 @@ import { inspectorInfos } from '@orvelle/lib-ipc/contracts/inspector-infos.ts'
 import { jitsiBackendClient } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import { jitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { localStorageService } from '@orvelle/lib-ipc/contracts/local-storage.ts'
-import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
-import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { sharingNotificationController } from '@orvelle/lib-ipc/contracts/sharing-notification-controller.ts'
 import { tolvane } from '@orvelle/lib-ipc/contracts/tolvane.ts'
 import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
@@ -20,6 +16,7 @@ import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { app, creation, menu, screen } from './clients.ts'
 import { startCloudServices } from './cloud/start-cloud-services.ts'
 import { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import { WebSocketProxyFactory } from './conference/websocket-proxy-factory.ts'
@@ -77,7 +74,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
     logIntake,
   })
 
-  createProxy(desktopAppService).once('before-quit', () => {
+  app.once('before-quit', () => {
     sessions.current?.end()
     void quitApplication(frontend.mainMenu, conferences)
   })
@@ -97,11 +94,11 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
   const inspector = new InspectorInfosService({
     shares,
     viewing,
-    screens: createProxy(screenService),
-    windows: createProxy(windowCreationService),
+    screens: screen,
+    windows: creation,
   })
   registerProxy(inspectorInfos, inspector)
   await frontend.mainMenu.open()
-  await createProxy(menuServiceIpc).showLobbyTopMenu()
+  await menu.showLobbyTopMenu()
   inspector.reopenIfLeftOpen()
 }

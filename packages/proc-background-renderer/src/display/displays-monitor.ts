@@ -1,6 +1,5 @@
-import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { screen } from '../clients.ts'
 
 /** The connected displays, for those who can't wait for the main process. */
 export interface DisplaysMonitor {
@@ -8,7 +7,6 @@ export interface DisplaysMonitor {
 }
 
 export async function monitorDisplays(): Promise<DisplaysMonitor> {
-  const screen = createProxy(screenService)
   let reported: OrvelleDisplay[] | undefined
   screen.on('display-changed', (_current, all) => (reported = all))
   const atStart = await screen.getAllDisplays()

@@ -1,18 +1,14 @@
-import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
-import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { OrvelleDisplay, ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { overlapFraction, rectContainsRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { native, screen } from '../clients.ts'
 
 export const displayIdKey = 'display-id-for-settings-window'
 
 const unknownSpaceId = -1
 const logger = rootLogger.namespace('screen-bounds')
-const native = createProxy(orvelleNative)
-const screen = createProxy(screenService)
 
 /** The display on which the application works, and the rectangle that it uses there. */
 export class ScreenBounds implements ScreenBoundsRecord {

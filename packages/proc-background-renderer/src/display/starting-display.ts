@@ -1,9 +1,6 @@
-import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { screen } from '../clients.ts'
 import { displayIdKey } from './screen-bounds.ts'
-
-const screen = createProxy(screenService)
 
 /** Returns the display that the command line names, else that of the last run, else the primary one. */
 export async function startingDisplay(index: number): Promise<OrvelleDisplay> {

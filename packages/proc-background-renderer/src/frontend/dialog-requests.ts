@@ -1,16 +1,14 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { PermissionInstruction } from '@orvelle/lib-ipc/contracts/types/onboarding.ts'
 import type { UserSettingsTab } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { TranscriptionStartedBy } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { STARTED_BY } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { windows } from '../clients.ts'
 import type { Dialogs } from './dialogs.ts'
 
 const logger = rootLogger.namespace('frontend-controller')
-const windows = createProxy(browserWindowOrvelle)
 const tabDelayMs = 20
 
 type DialogSlot = Pick<Dialogs, 'open' | 'find' | 'pending'>

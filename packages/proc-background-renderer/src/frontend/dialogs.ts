@@ -1,17 +1,13 @@
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { DialogKind, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { delay } from 'es-toolkit'
+import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centred } from './centred.ts'
 import { dialogKindsOnMainMenuDisplay, dialogSizes } from './dialog-sizes.ts'
 import { whenClosed } from './when-closed.ts'
 
-const creation = createProxy(windowCreationService)
-const windows = createProxy(browserWindowOrvelle)
 const registry = getWebContentsRegistry()
 const otherDialogTimeoutMs = 100
 

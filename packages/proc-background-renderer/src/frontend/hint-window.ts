@@ -1,20 +1,16 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { RemoteControlHint, RemoteControlHintState } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import {
   REMOTE_CONTROL_NOTIFICATION,
   REMOTE_CONTROL_NOTIFICATION_HEIGHT,
   REMOTE_CONTROL_NOTIFICATION_WIDTH,
 } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 
 const logger = rootLogger.namespace('rc-notification-manager')
-const creation = createProxy(windowCreationService)
-const windows = createProxy(browserWindowOrvelle)
 /** Keeps the hint from flickering on the way from one pair window to the next. */
 const hideDelayMs = 400
 const offsetFromTop = 25

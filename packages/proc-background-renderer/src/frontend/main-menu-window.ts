@@ -1,16 +1,12 @@
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { MAIN_MENU_HEIGHT, MAIN_MENU_WIDTH } from '@orvelle/lib-ipc/helpers/app-constants.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centred } from './centred.ts'
 import { whenClosed } from './when-closed.ts'
 
-const creation = createProxy(windowCreationService)
-const windows = createProxy(browserWindowOrvelle)
 const registry = getWebContentsRegistry()
 
 /** The Main Menu's window. It is created hidden, and its page shows it. */

@@ -1,12 +1,5 @@
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
-import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-
-const creation = createProxy(windowCreationService)
-const windows = createProxy(browserWindowOrvelle)
-const screen = createProxy(screenService)
+import { creation, screen, windows } from '../clients.ts'
 
 /** One transparent window on each display, for cursors, borders and drawings. */
 export class OverlayWindows {

@@ -1,13 +1,9 @@
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { defaultBounds, maybeGetPersistedSharingBounds, minimumSize } from './session-window-bounds.ts'
 
-const creation = createProxy(windowCreationService)
-const windows = createProxy(browserWindowOrvelle)
 const registry = getWebContentsRegistry()
 
 /** The window of a running session. Its page hosts the audio/video conference. */

@@ -1,20 +1,16 @@
 import { Scope, type End } from '@orvelle/lib-base/scope.ts'
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { SharingNotificationController as Contract } from '@orvelle/lib-ipc/contracts/sharing-notification-controller.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { PopoverBoundsInfo } from '@orvelle/lib-ipc/contracts/types/windows.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { SHARING_NOTIFICATION_TIMEOUT } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centred } from './centred.ts'
 import { whenClosed } from './when-closed.ts'
 
 const logger = rootLogger.namespace('sharing-notification-controller')
-const creation = createProxy(windowCreationService)
-const windows = createProxy(browserWindowOrvelle)
 
 const toastSize = { width: 510, height: 54 }
 const toastMargin = 15

@@ -1,15 +1,11 @@
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centredBeside } from './centred.ts'
 import type { SessionWindow } from './session-window.ts'
 
-const creation = createProxy(windowCreationService)
-const windows = createProxy(browserWindowOrvelle)
 const registry = getWebContentsRegistry()
 
 /** The tutorial's window, of which there is one at most, and the confetti at its end. */

@@ -1,7 +1,4 @@
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
-
-const windows = createProxy(browserWindowOrvelle)
+import { windows } from '../clients.ts'
 
 /** Resolves when the window has closed, or at once if it is closed already. */
 export async function whenClosed(windowId: number): Promise<void> {

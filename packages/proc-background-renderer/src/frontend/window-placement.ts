@@ -1,16 +1,13 @@
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Point, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { MAIN_MENU_HEIGHT, MAIN_MENU_WIDTH } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centred } from './centred.ts'
 import type { OverlayWindows } from './overlay-windows.ts'
 import { maybeGetPersistedSharingBounds } from './session-window-bounds.ts'
-
-const windows = createProxy(browserWindowOrvelle)
 
 interface PlacedWindow {
   /** The window id, while the window exists. */

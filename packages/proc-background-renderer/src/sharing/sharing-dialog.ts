@@ -1,7 +1,6 @@
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { WindowSharingDialogUpdate } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { windows } from '../clients.ts'
 import type { Dialog, Dialogs } from '../frontend/dialogs.ts'
 import type { LocalShares } from './local-shares.ts'
 
@@ -40,7 +39,7 @@ export class SharingDialog {
       localUserProfile: this.#deps.localUser() ?? null,
       windowBounds: shareableWindows.filter(({ w, h }) => w > smallestSide && h > smallestSide),
     }
-    await createProxy(browserWindowOrvelle).sendToWebContents(wcId, 'update', update)
+    await windows.sendToWebContents(wcId, 'update', update)
   }
 
   /** Leaves any other dialog open. */

@@ -1,8 +1,6 @@
-import { appService } from '@orvelle/lib-ipc/contracts/app-service.ts'
-import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { once } from 'es-toolkit'
+import { machine, native } from '../clients.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import { callAuthenticatedCloudFunction as post } from '../cloud/functions/cloud-functions.ts'
 import type { WindowReader } from '../sharing/window-reader.ts'
@@ -22,7 +20,7 @@ export type MetricSteps = ReturnType<typeof composeMetrics>['steps']
 
 /** Creates the modules that measure a session. The session waits for none of their steps. */
 export function composeMetrics({ logIntake, configuration, reader }: MetricsSurroundings) {
-  const metrics = new MetricsService({ post, machine: createProxy(appService), native: createProxy(orvelleNative) })
+  const metrics = new MetricsService({ post, machine, native })
   const rtcStats = new RtcStats(post, () => metrics.session)
   const appTracking = new AppTrackingService({
     metrics,

@@ -1,12 +1,8 @@
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
-import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { screen, windows } from '../clients.ts'
 import type { PairWindow } from '../viewing/pair-window.ts'
 import { terminalPlacement } from './terminal-placement.ts'
 
-const screen = createProxy(screenService)
-const windows = createProxy(browserWindowOrvelle)
 /** A smaller difference comes from rounding, and following it would make the window creep. */
 const minChangePx = 2
 

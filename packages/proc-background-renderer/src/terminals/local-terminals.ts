@@ -1,13 +1,12 @@
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { PeerHandlers, PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { belowTitleBar } from '@orvelle/lib-surfaces/terminal-frame.ts'
+import { windows } from '../clients.ts'
 import type { Peer } from '../peers/peer.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
 import type { Sharing } from '../sharing/sharing.ts'
@@ -17,7 +16,6 @@ import { HostedTerminal, initialTerminalSize } from './hosted-terminal.ts'
 import { logger } from './logger.ts'
 import { openTerminalWindow } from './terminal-window.ts'
 
-const windows = createProxy(browserWindowOrvelle)
 const listIntervalMs = 1500
 const appearLimitMs = 30_000
 

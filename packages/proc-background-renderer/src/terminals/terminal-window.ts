@@ -4,15 +4,12 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { SurfaceType } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
+import { creation } from '../clients.ts'
 import { PairWindow } from '../viewing/pair-window.ts'
 import { logger } from './logger.ts'
 import { terminalWindowOptions } from './terminal-placement.ts'
-
-const creation = createProxy(windowCreationService)
 
 export type TerminalPage = ReturnType<typeof linkToTerminalPage>
 

@@ -1,16 +1,14 @@
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
+import { windows } from '../clients.ts'
 import { whenClosed } from '../frontend/when-closed.ts'
 
 const logger = rootLogger.namespace('shared-window')
-const windows = createProxy(browserWindowOrvelle)
 const nativeIdAttempts = 3
 const nativeIdRetryMs = 100
 const restMs = 200

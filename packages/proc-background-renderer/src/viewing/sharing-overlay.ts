@@ -1,11 +1,9 @@
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { creation } from '../clients.ts'
 import type { Surface } from './surface.ts'
 
 const logger = rootLogger.namespace('remote-window-controller')
-const creation = createProxy(windowCreationService)
 const openWaitMs = 5000
 const fallbackBounds = { x: 0, y: 0, width: 200, height: 400 }
 

@@ -1,17 +1,13 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
-import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { screen, windows } from '../clients.ts'
 import { followRemoteSize, maximizedBounds, pairWindowPlacement, shownSizeOf, userScaleOf } from './pair-window-size.ts'
 import type { PairWindow } from './pair-window.ts'
 
 const logger = rootLogger.namespace('shared-window')
-const screen = createProxy(screenService)
-const windows = createProxy(browserWindowOrvelle)
 
 interface Start {
   /** The bounds that the window was created with, for that remote size. */

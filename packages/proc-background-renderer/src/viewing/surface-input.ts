@@ -1,6 +1,5 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import {
   type ButtonInput,
   listenToInput,
@@ -11,8 +10,8 @@ import {
 import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { SurfaceType, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { normalizePoint } from '@orvelle/lib-surfaces/points.ts'
+import { windows } from '../clients.ts'
 import type { Drawings } from '../drawing/drawings.ts'
 import type { Peer } from '../peers/peer.ts'
 import { KeyForwarder, type RemoteClipboard } from './key-forwarder.ts'
@@ -23,7 +22,6 @@ import type { RemoteSurfaceLookup } from './surface-registry.ts'
 import type { WindowModes } from './window-modes.ts'
 
 const logger = rootLogger.namespace('shared-window')
-const windows = createProxy(browserWindowOrvelle)
 
 export interface InputContext {
   peer: Pick<Peer, 'send' | 'user'>

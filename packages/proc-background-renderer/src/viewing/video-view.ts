@@ -1,13 +1,11 @@
-import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { PairWindowNotices } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { creation, windows } from '../clients.ts'
 import { pairWindowPlacement } from './pair-window-size.ts'
 import { PairWindow } from './pair-window.ts'
 import { appNameOf } from './remote-records.ts'
@@ -16,8 +14,6 @@ import type { OpenView } from './surface-view.ts'
 import type { WindowModes } from './window-modes.ts'
 
 const logger = rootLogger.namespace('shared-window')
-const creation = createProxy(windowCreationService)
-const windows = createProxy(browserWindowOrvelle)
 
 interface VideoSource {
   sharer: SessionUser

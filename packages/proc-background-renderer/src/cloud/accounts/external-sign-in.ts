@@ -1,6 +1,4 @@
-import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 import {
@@ -11,6 +9,7 @@ import {
   type User,
 } from 'firebase/auth'
 import { deleteDoc, getDoc } from 'firebase/firestore'
+import { shell } from '../../clients.ts'
 import { auth } from '../firebase-app.ts'
 import { documentAt } from '../stored.ts'
 import { LoginFlow } from './login-flow.ts'
@@ -28,7 +27,6 @@ interface LoginToken {
 /** Signs users in through a page in their browser, which calls the application back with a link. */
 export class ExternalSignIn {
   readonly #flow = new LoginFlow()
-  readonly #shell = createProxy(desktopShellService)
 
   async signIn(provider: string, loginPage: string, userName?: string): Promise<User> {
     if (this.#flow.isOpen) {
@@ -40,7 +38,7 @@ export class ExternalSignIn {
     if (userName) logger.info('Requesting credentials')
     const address = `${page.origin}${page.pathname}` // without the query, which can name the user
     logger.info('signInWithExternalAuthProvider: Opening login page in browser', { address })
-    const { tokenId, creds } = await this.#flow.run(() => this.#shell.openExternal(page.href), readToken)
+    const { tokenId, creds } = await this.#flow.run(() => shell.openExternal(page.href), readToken)
     const { user } = await enter(creds)
     deleteDoc(documentAt('login-tokens', tokenId)).catch((error: unknown) =>
       logger.report(`Unable to delete the login token: ${String(error)}`, error),

@@ -1,10 +1,9 @@
 import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { getOSNameAndVersion } from '@orvelle/lib-ipc/helpers/os-info.ts'
-import { powermonitorService } from '@orvelle/lib-ipc/contracts/powermonitor-service.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { onDisconnect, type OnDisconnect, onValue, ref, serverTimestamp, set } from 'firebase/database'
 import { serverTimestamp as documentTime, setDoc } from 'firebase/firestore'
+import { power } from '../../clients.ts'
 import { realtimeDatabase } from '../realtime-database.ts'
 import { documentAt } from '../stored.ts'
 
@@ -29,7 +28,6 @@ export const recordDevice = (uid: string, deviceId: string): Promise<void> =>
 export class DevicePresence {
   readonly #device
   readonly #onConnected: () => void
-  readonly #power = createProxy(powermonitorService)
   #isOnline = false
   #hasConnected = false
   #heartbeat?: ReturnType<typeof setInterval>
@@ -44,11 +42,11 @@ export class DevicePresence {
       const change = connected.val() === true ? this.#connected() : this.#disconnected()
       change.catch(fail('Failed to follow the connection to Realtime DB'))
     })
-    this.#power.on('resume', () => {
+    power.on('resume', () => {
       logger.info('System is waking up. Taking user online.')
       this.goOnline().catch(fail('Failed to mark user as online'))
     })
-    this.#power.on('suspend', () => {
+    power.on('suspend', () => {
       logger.info('System is going to sleep. Taking user offline.')
       this.goOffline().catch(fail('Failed to mark user as offline'))
     })
@@ -96,7 +94,7 @@ export class DevicePresence {
   async end(): Promise<void> {
     logger.info('Taking the user offline')
     this.#stopListening?.()
-    this.#power.removeAllListeners('suspend').removeAllListeners('resume')
+    power.removeAllListeners('suspend').removeAllListeners('resume')
     await this.goOffline().catch(fail('Failed to take the user offline'))
     this.#isOnline = false
     logger.info('Finished taking the user offline')
