@@ -25,8 +25,8 @@ const allowedImports: Record<string, string[]> = {
 }
 
 /**
- * The order of the folders inside a workspace: each may import those above it. A subfolder with a place of its own
- * stands above its folder, and whatever isn't listed comes last. Tests may import everything.
+ * The order of the folders and shared files inside a workspace: each may import those above it. A subfolder with a
+ * place of its own stands above its folder, and whatever isn't listed comes last. Tests may import everything.
  */
 const folderOrders: Record<string, string[]> = {
   'packages/lib-ipc': [
@@ -42,6 +42,22 @@ const folderOrders: Record<string, string[]> = {
     'timings',
     'links',
     'helpers',
+  ],
+  'packages/proc-background-renderer/src': [
+    'clients.ts',
+    'cloud',
+    'display',
+    'conference',
+    'peers',
+    'frontend',
+    'drawing',
+    'sharing',
+    'viewing',
+    'control',
+    'terminals',
+    'telemetry',
+    'inspector',
+    'session',
   ],
 }
 const nativeModules = /^(x11|playwright-core|@roamhq\/wrtc|(@lydell\/)?node-pty)(\/|$)/
@@ -88,7 +104,7 @@ function orderObjection(file: string, target: string): string | undefined {
   const [parent, order] = Object.entries(folderOrders).find(([each]) => file.startsWith(`${each}/`)) ?? []
   if (!order || file.endsWith('.test.ts')) return
   const placeOf = (path: string) => {
-    const place = order.findIndex((folder) => path.startsWith(`${parent}/${folder}/`))
+    const place = order.findIndex((entry) => `${path}/`.startsWith(`${parent}/${entry}/`))
     return place === -1 ? order.length : place
   }
   if (placeOf(target) > placeOf(file)) return `In the order of folders (import-rule.ts), ${target} comes later.`
