@@ -67,8 +67,8 @@ export class FirebaseService implements Hosted<Firebase> {
   readonly cleanupResourceAllocation = cleanupResourceAllocation
 
   /** Whether this device shows as online. */
-  isOnline(): boolean {
-    return this.#presence.isOnline
+  isShownOnline(): boolean {
+    return this.#presence.isShownOnline
   }
 
   async disableRealTimeDatabase(): Promise<void> {

@@ -54,7 +54,7 @@ function setUp() {
       getDataChannelProtocol: async () => 'websocket',
     },
     cloud: {
-      isOnline: () => true,
+      isShownOnline: () => true,
       enableUserPresence: step(),
       keepAliveResourceAllocation: step(),
       cleanupResourceAllocation: step(),

@@ -28,7 +28,7 @@ export const recordDevice = (uid: string, deviceId: string): Promise<void> =>
 export class DevicePresence {
   readonly #device
   readonly #onConnected: () => void
-  #isOnline = false
+  #isShownOnline = false
   #hasConnected = false
   #heartbeat?: ReturnType<typeof setInterval>
   /** The write that the database performs, once, when the connection drops. */
@@ -52,8 +52,8 @@ export class DevicePresence {
     })
   }
 
-  get isOnline(): boolean {
-    return this.#isOnline
+  get isShownOnline(): boolean {
+    return this.#isShownOnline
   }
 
   async goOnline(): Promise<void> {
@@ -63,7 +63,7 @@ export class DevicePresence {
       this.#heartbeat = setInterval(beat, heartbeatMs)
     }
     await set(this.#device, online)
-    this.#isOnline = true
+    this.#isShownOnline = true
     if (this.#onDisconnect) return
     this.#onDisconnect = onDisconnect(this.#device)
     try {
@@ -71,7 +71,7 @@ export class DevicePresence {
       logger.info('Added fallback value in case of disconnect')
     } catch (error) {
       this.#onDisconnect = undefined
-      logger.report('Failed to configure disconnect handler', error, { isOnline: this.#isOnline })
+      logger.report('Failed to configure disconnect handler', error, { isOnline: this.#isShownOnline })
     }
   }
 
@@ -81,13 +81,13 @@ export class DevicePresence {
       clearInterval(this.#heartbeat)
       this.#heartbeat = undefined
     }
-    if (this.#isOnline) {
+    if (this.#isShownOnline) {
       await set(this.#device, offline)
       // Not awaited: the promise never settles if the connection drops.
       this.#onDisconnect?.cancel().catch(fail('Failed to cancel the disconnect handler'))
       this.#onDisconnect = undefined
     }
-    this.#isOnline = false
+    this.#isShownOnline = false
   }
 
   /** Takes the device offline and removes all listeners. */
@@ -96,13 +96,13 @@ export class DevicePresence {
     this.#stopListening?.()
     power.removeAllListeners('suspend').removeAllListeners('resume')
     await this.goOffline().catch(fail('Failed to take the user offline'))
-    this.#isOnline = false
+    this.#isShownOnline = false
     logger.info('Finished taking the user offline')
   }
 
   async #connected(): Promise<void> {
     logger.info('Connection to Realtime DB established. User is online.')
-    this.#isOnline = this.#hasConnected = true
+    this.#isShownOnline = this.#hasConnected = true
     await this.goOnline()
     this.#onConnected()
   }
@@ -110,7 +110,7 @@ export class DevicePresence {
   async #disconnected(): Promise<void> {
     if (this.#hasConnected) logger.warn('Lost connection to Realtime DB. User is offline.')
     this.#onDisconnect = undefined // the database has executed it by now
-    this.#isOnline = false // first, or the offline value would be written after reconnecting
+    this.#isShownOnline = false // first, or the offline value would be written after reconnecting
     await this.goOffline()
   }
 }

@@ -13,7 +13,7 @@ vi.mock('./device-presence.ts', () => ({
     if (uid === 'ann') await connection.promise
   },
   DevicePresence: class {
-    readonly isOnline = true
+    readonly isShownOnline = true
     readonly #uid: string
     constructor(uid: string) {
       this.#uid = uid

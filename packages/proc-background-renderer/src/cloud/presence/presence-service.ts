@@ -14,8 +14,8 @@ export class PresenceService {
     this.#onConnected = onConnected
   }
 
-  get isOnline(): boolean {
-    return this.#device?.isOnline ?? false
+  get isShownOnline(): boolean {
+    return this.#device?.isShownOnline ?? false
   }
 
   async enable({ uid }: UserProfile, deviceId: string): Promise<void> {

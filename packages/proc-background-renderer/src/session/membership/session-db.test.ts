@@ -8,7 +8,7 @@ import { SessionDB } from './session-db.ts'
 vi.mock('@orvelle/lib-ipc/helpers/os-info.ts', () => ({ getOSInfo: () => ({ name: 'Windows' }) }))
 
 const cloud = {
-  isOnline: () => true,
+  isShownOnline: () => true,
   enableUserPresence: async () => {},
   keepAliveResourceAllocation: vi.fn(async () => {}),
   cleanupResourceAllocation: async () => {},

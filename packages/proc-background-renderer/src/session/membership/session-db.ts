@@ -31,7 +31,7 @@ export interface MembershipCloud extends Pick<
   Firebase,
   'enableUserPresence' | 'keepAliveResourceAllocation' | 'cleanupResourceAllocation'
 > {
-  isOnline(): boolean
+  isShownOnline(): boolean
 }
 
 /** The place in a room that the cloud has given this device. */
@@ -79,7 +79,7 @@ export class SessionDB {
     const scope = this.#scope.child()
     this.#join?.scope.end()
     this.#join = { jid, scope }
-    if (!this.#cloud.isOnline()) await this.#cloud.enableUserPresence(user, deviceId)
+    if (!this.#cloud.isShownOnline()) await this.#cloud.enableUserPresence(user, deviceId)
     if (scope.hasEnded) return null
 
     const span = new ConnectionTrace().getTraceSpan(TraceStep.FIREBASE_JOIN_ACTIVE)
