@@ -6,6 +6,7 @@ import type { MediaEvents, MediaLink } from './media-link.ts'
 import { bitrateLimit, readRtcp, withoutReports } from './rtcp.ts'
 import { extensionOf, fromRepeat, type RtpPacket } from './rtp.ts'
 import { speakerAmong } from './speakers.ts'
+import type { Workload } from './workload.ts'
 
 const tickMs = 100
 const speakerTicks = 3
@@ -19,15 +20,18 @@ const clockRates = { audio: 48_000, video: 90_000 }
 /** Forwards the media of one conference: each member gets what they asked for and their link can carry. */
 export class Bridge {
   readonly #decentRate: number
+  readonly #workload: Workload
   readonly #endpoints = new Map<string, Endpoint>()
   /** The last speakers, the latest first. */
   #speakers: string[] = []
   #limits = new Map<string, number>()
   #timer: NodeJS.Timeout | undefined
   #ticks = 0
+  #picturesEach = Infinity
 
-  constructor(decentRate: number) {
+  constructor(decentRate: number, workload: Workload) {
     this.#decentRate = decentRate
+    this.#workload = workload
   }
 
   others(endpoint: Endpoint): Endpoint[] {
@@ -84,7 +88,8 @@ export class Bridge {
     const foreign = videos.filter(({ owner }) => owner !== endpoint.id)
     const former = endpoint.videos
     const room = videosWithin(endpoint.constraints.bandwidth ?? endpoint.downlink.limit)
-    endpoint.videos = chooseVideos(foreign, endpoint.constraints, room)
+    endpoint.videos = chooseVideos(foreign, endpoint.constraints, Math.min(room, this.#workload.picturesEach))
+    this.#workload.notePictures(endpoint.videos.size)
     const streams = endpoint.link?.isConnected
       ? this.others(endpoint).flatMap(({ streams }) => [...streams.values()])
       : []
@@ -161,6 +166,11 @@ export class Bridge {
       if (arrivals) link?.sendRtcp(arrivals)
       for (const feed of feeds.values()) feed.askToResume(now)
       for (const stream of streams.values()) stream.askForPicture(now)
+    }
+    this.#workload.relax()
+    if (this.#workload.picturesEach !== this.#picturesEach) {
+      this.#picturesEach = this.#workload.picturesEach
+      this.update()
     }
     if (this.#ticks % speakerTicks === 0) this.#updateSpeaker()
     if (this.#ticks % secondTicks === 0) this.#updateLimits(now)

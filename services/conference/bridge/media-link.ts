@@ -18,9 +18,11 @@ import {
 } from 'werift'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { TokenBucket } from '../signalling/token-bucket.ts'
+import { voiceFormat } from '../focus/offer.ts'
 import { socketOf } from './media-socket.ts'
 import { extendNumber } from './packet-numbers.ts'
 import { readRtp, type RtpPacket } from './rtp.ts'
+import type { Workload } from './workload.ts'
 
 interface Candidate {
   foundation: string
@@ -66,6 +68,9 @@ const receiveBufferBytes = 2 * 1024 * 1024
 
 const handshakeRecord = 22
 
+/** Feedback is as urgent as a voice. */
+const isPicture = (packet: Buffer): boolean => !isRtcp(packet) && (packet[1]! & 0x7f) !== voiceFormat.id
+
 const isRequest = (stunMessage: Buffer): boolean => (stunMessage.readUInt16BE(0) & 0x0110) === classes.REQUEST
 
 /**
@@ -110,11 +115,11 @@ export class MediaLink {
   static readonly #openings = new SerialTaskQueue()
 
   /** Without `publicMedia` the link is for this machine alone. */
-  static open(publicMedia: PublicMedia | undefined): Promise<MediaLink> {
-    return MediaLink.#openings.add(() => MediaLink.#open(publicMedia))
+  static open(publicMedia: PublicMedia | undefined, workload: Workload): Promise<MediaLink> {
+    return MediaLink.#openings.add(() => MediaLink.#open(publicMedia, workload))
   }
 
-  static async #open(publicMedia: PublicMedia | undefined): Promise<MediaLink> {
+  static async #open(publicMedia: PublicMedia | undefined, workload: Workload): Promise<MediaLink> {
     const certificate = await RTCDtlsTransport.SetupCertificate()
     const gatherer = new RTCIceGatherer({
       useIpv4: false,
@@ -130,13 +135,14 @@ export class MediaLink {
     const socket = socketOf(gatherer)
     if (!socket) throw new Error('No port is free for media')
     socket.socket.setRecvBufferSize(receiveBufferBytes)
-    return new MediaLink(gatherer, socket, certificate)
+    return new MediaLink(gatherer, socket, certificate, workload)
   }
 
   private constructor(
     gatherer: RTCIceGatherer,
     socket: UdpTransport,
     certificate: RTCDtlsTransport['localCertificate'],
+    workload: Workload,
   ) {
     this.#ice = new RTCIceTransport(gatherer)
     this.#dtls = new RTCDtlsTransport({}, this.#ice, certificate, srtpProfiles)
@@ -144,7 +150,7 @@ export class MediaLink {
     // Media pass the library by, which would decrypt and parse each packet for nobody. It acts on all else that it gets.
     const receiveOther = socket.onData
     socket.onData = (data, address) => {
-      if (isMedia(data)) this.#receive(data)
+      if (isMedia(data)) workload.add(isPicture(data) ? 'picture' : 'voice', () => this.#receive(data))
       else if (isDtls(data)) {
         if (!this.#checkedAddresses.has(address.join())) return
         if (this.#dtls.state !== 'connected') receiveOther(data, address)

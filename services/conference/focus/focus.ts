@@ -9,13 +9,12 @@ import type { MediaLink } from '../bridge/media-link.ts'
 import type { Member } from '../rooms/member.ts'
 import type { ConferenceKind } from '../signalling/access-token.ts'
 import { namespaces, refusalOf, resultOf } from '../signalling/element.ts'
-import { type Foreign, type PublicAddress, Session } from './session.ts'
+import { type Foreign, type InviteOptions, Session } from './session.ts'
 import { type Announced, parseSources, ssrcsOf } from './sources.ts'
 
 const sourceLimit = 60
 
-export interface FocusOptions {
-  publicAddress: PublicAddress | undefined
+export interface FocusOptions extends InviteOptions {
   /** The handlers of the members' bridge channels, by the secret path that each member was given. */
   channels: Map<string, (socket: WebSocket) => void>
 }
@@ -27,7 +26,7 @@ export class Focus {
   readonly #sessions = new Map<Member, Session>()
 
   constructor(kind: ConferenceKind, options: FocusOptions) {
-    this.#bridge = new Bridge(decentRates[kind])
+    this.#bridge = new Bridge(decentRates[kind], options.workload)
     this.#options = options
   }
 
@@ -105,7 +104,7 @@ export class Focus {
 
   #invite(session: Session): void {
     session
-      .invite(this.#options.publicAddress, () => this.#foreignTo(session))
+      .invite(this.#options, () => this.#foreignTo(session))
       .catch((error: unknown) => console.error(`${session.endpoint.id} could not be invited:`, error))
   }
 

@@ -6,6 +6,9 @@ import { type Media, mediaKinds } from './sources.ts'
 /** The RTP header extensions that the bridge reads, by their number. */
 export const extensions = { audioLevel: 1, transportNumber: 5 } as const
 
+/** The payload type of speech. */
+export const voiceFormat = { id: 111 } as const
+
 /** The payload types of video, and those in which its lost packets are repeated. */
 export const videoFormats = { VP8: { id: 100, repeatId: 96 }, VP9: { id: 101, repeatId: 97 } } as const
 
@@ -22,7 +25,9 @@ interface Format {
 
 /** All members get the same payload types, so that the bridge needn't rewrite them. */
 const formats: Record<Media, Format[]> = {
-  audio: [{ id: 111, name: 'opus', clockrate: 48000, channels: 2, parameters: { minptime: 10, useinbandfec: 1 } }],
+  audio: [
+    { id: voiceFormat.id, name: 'opus', clockrate: 48000, channels: 2, parameters: { minptime: 10, useinbandfec: 1 } },
+  ],
   video: [
     { id: videoFormats.VP8.id, name: 'VP8', clockrate: 90000, feedback: videoFeedback },
     {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Element } from 'ltx'
 import type { Endpoint } from '../bridge/endpoint.ts'
 import { type MediaAddress, type MediaEvents, MediaLink, type PublicMedia } from '../bridge/media-link.ts'
+import type { Workload } from '../bridge/workload.ts'
 import type { Member } from '../rooms/member.ts'
 import { focusAddress, focusId } from '../rooms/presence.ts'
 import { deployment } from '../signalling/deployment.ts'
@@ -16,6 +17,11 @@ export type Foreign = Map<Announced, string>
 export interface PublicAddress {
   origin: string
   media: PublicMedia
+}
+
+export interface InviteOptions {
+  publicAddress: PublicAddress | undefined
+  workload: Workload
 }
 
 /** Time for a slow machine to accept. Until then the member holds one of the few media ports. */
@@ -41,11 +47,11 @@ export class Session {
   }
 
   /** Offers media over a new link, which replaces a failed one if there was any. */
-  async invite(publicAddress: PublicAddress | undefined, foreign: () => Foreign): Promise<void> {
+  async invite({ publicAddress, workload }: InviteOptions, foreign: () => Foreign): Promise<void> {
     const id = randomUUID()
     this.end()
     this.#id = id
-    const link = await MediaLink.open(publicAddress?.media)
+    const link = await MediaLink.open(publicAddress?.media, workload)
     if (this.#id !== id) return link.close()
     this.endpoint.renewLink(link)
     this.#told = foreign()

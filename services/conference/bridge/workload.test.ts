@@ -1,0 +1,37 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { Workload } from './workload.ts'
+
+test('with too much to do, voices stay prompt and pictures get fewer, until there is time again', () => {
+  vi.useFakeTimers({ toFake: ['setImmediate'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
+  onTestFinished(() => clock.mockRestore())
+
+  const workload = new Workload()
+  let slowestVoiceMs = 0
+  let arrivesAt = 0
+  /** Every 20 ms each of 20 members sends a voice and a picture, which takes time for each member who gets it. */
+  function run(seconds: number, pictureMs: number): void {
+    for (const endsAt = now + 1000 * seconds; now < endsAt;) {
+      for (; arrivesAt <= now; arrivesAt += 20) {
+        const receivers = Math.min(19, workload.picturesEach)
+        workload.notePictures(receivers)
+        const arrivedAt = arrivesAt
+        for (let member = 0; member < 20; member++) {
+          workload.add('voice', () => (slowestVoiceMs = Math.max(slowestVoiceMs, now - arrivedAt)))
+          workload.add('picture', () => (now += pictureMs * receivers))
+        }
+      }
+      workload.relax()
+      const before = now
+      vi.runOnlyPendingTimers()
+      if (now === before) now = arrivesAt
+    }
+  }
+  run(4, 0.1)
+  expect(workload.picturesEach).toBeLessThan(12)
+  expect(slowestVoiceMs).toBeLessThan(30)
+  run(40, 0.01)
+  expect(workload.picturesEach).toBe(Infinity)
+})

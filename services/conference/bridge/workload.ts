@@ -1,0 +1,82 @@
+/** Between two turns the process answers ICE checks and reads what has arrived. */
+const turnMs = 10
+const toleratedWaitMs = 100
+/** What waits longer is dropped. The receivers of a picture go on with the next key frame. */
+const longestWaitMs = 500
+/** A cut needs this long to show. */
+const betweenCutsMs = 500
+const betweenRaisesMs = 2000
+/** Leaves time for one more picture for everybody, and for reading the packets. */
+const relaxedShare = 0.6
+
+interface Packet {
+  arrivedAt: number
+  forward: () => void
+}
+
+/**
+ * Shares out the time of this process among all media that it forwards. When there is too much to do, everybody gets
+ * fewer pictures, and neither voices nor ICE checks have to wait.
+ */
+export class Workload {
+  /** How many pictures each member may get. */
+  picturesEach = Infinity
+  readonly #voices: Packet[] = []
+  readonly #pictures: Packet[] = []
+  #mostPictures = 0
+  #isRunning = false
+  #changedAt = -Infinity
+  #busyMs = 0
+
+  add(kind: 'voice' | 'picture', forward: () => void): void {
+    const waiting = kind === 'voice' ? this.#voices : this.#pictures
+    waiting.push({ arrivedAt: performance.now(), forward })
+    if (this.#isRunning) return
+    this.#isRunning = true
+    setImmediate(this.#takeTurn)
+  }
+
+  /** Takes note of how many pictures a member gets. */
+  notePictures(count: number): void {
+    this.#mostPictures = Math.max(this.#mostPictures, count)
+  }
+
+  /** Allows one more picture if there is time for it. Call it now and then. */
+  relax(now = performance.now()): void {
+    const elapsedMs = now - this.#changedAt
+    if (this.picturesEach === Infinity || elapsedMs < betweenRaisesMs) return
+    const isRelaxed = this.#busyMs < relaxedShare * elapsedMs
+    this.#noteChange(now)
+    if (!isRelaxed) return
+    this.picturesEach = this.#mostPictures < this.picturesEach ? Infinity : this.picturesEach + 1
+    this.#mostPictures = 0
+  }
+
+  readonly #takeTurn = (): void => {
+    const startedAt = performance.now()
+    let now = startedAt
+    while (now < startedAt + turnMs) {
+      const packet = this.#voices.shift() ?? this.#pictures.shift()
+      if (!packet) break
+      const waitedMs = now - packet.arrivedAt
+      if (waitedMs > toleratedWaitMs) this.#cut(now)
+      if (waitedMs < longestWaitMs) packet.forward()
+      now = performance.now()
+    }
+    this.#busyMs += now - startedAt
+    this.#isRunning = this.#voices.length + this.#pictures.length > 0
+    if (this.#isRunning) setImmediate(this.#takeTurn)
+  }
+
+  #cut(now: number): void {
+    if (now - this.#changedAt < betweenCutsMs) return
+    this.#noteChange(now)
+    this.picturesEach = Math.max(1, Math.floor(0.8 * Math.min(this.picturesEach, this.#mostPictures || Infinity)))
+    this.#mostPictures = 0
+  }
+
+  #noteChange(now: number): void {
+    this.#changedAt = now
+    this.#busyMs = 0
+  }
+}
