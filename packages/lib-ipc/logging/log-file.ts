@@ -3,11 +3,12 @@ import path from 'node:path'
 
 const sizeLimitBytes = 5_242_880
 
-/** An append-only log file. When it is full it is renamed to NAME.old.log, replacing an earlier one. */
+/**
+ * An append-only log file. When it is full it is renamed to NAME.old.log, replacing an earlier one. All instances on a
+ * machine write to the same files, so each line is written to the path as it is now: another may have renamed the file.
+ */
 export class LogFile {
   readonly #path: string
-  #descriptor: number | undefined
-  #size = 0
   #isFailing = false
 
   constructor(path: string) {
@@ -19,10 +20,8 @@ export class LogFile {
     // After a failure, such as a full disk, the file may end in half a line.
     const bytes = Buffer.from(`${this.#isFailing ? '\n' : ''}${line}\n`)
     try {
-      if (this.#descriptor !== undefined && this.#size + bytes.length > sizeLimitBytes) this.#rotate()
-      this.#descriptor ??= this.#open()
-      fs.appendFileSync(this.#descriptor, bytes)
-      this.#size += bytes.length
+      this.#makeRoom(bytes.length)
+      fs.appendFileSync(this.#path, bytes)
       this.#isFailing = false
     } catch (error) {
       // Report once, and directly to stderr: the console and Node's warnings are both written to this file.
@@ -31,16 +30,9 @@ export class LogFile {
     }
   }
 
-  #open(): number {
-    fs.mkdirSync(path.dirname(this.#path), { recursive: true })
-    const descriptor = fs.openSync(this.#path, 'a')
-    this.#size = fs.fstatSync(descriptor).size
-    return descriptor
-  }
-
-  #rotate(): void {
-    fs.closeSync(this.#descriptor!)
-    this.#descriptor = undefined
-    fs.renameSync(this.#path, this.#path.replace(/\.log$/, '.old.log'))
+  #makeRoom(bytes: number): void {
+    const file = fs.statSync(this.#path, { throwIfNoEntry: false })
+    if (!file) fs.mkdirSync(path.dirname(this.#path), { recursive: true })
+    else if (file.size + bytes > sizeLimitBytes) fs.renameSync(this.#path, this.#path.replace(/\.log$/, '.old.log'))
   }
 }

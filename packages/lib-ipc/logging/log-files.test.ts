@@ -56,6 +56,17 @@ test('a full file is rotated', () => {
   expect(fs.statSync(path.join(folder, 'x.old.log')).size).toBe(5_242_880)
 })
 
+test('two instances that write to one file keep the newest lines of both', () => {
+  const file = path.join(folder, 'x.log')
+  const [busy, quiet] = [new LogFile(file), new LogFile(file)]
+  const filler = 'o'.repeat(1_000_000)
+  quiet.write('quiet, first')
+  for (let i = 0; i < 12; i++) busy.write(filler)
+  quiet.write('quiet, last')
+  const kept = ['x.old.log', 'x.log'].map((name) => fs.readFileSync(path.join(folder, name), 'utf8')).join('')
+  expect(kept.replaceAll(filler, 'busy')).toBe('busy\n'.repeat(7) + 'quiet, last\n')
+})
+
 test('a write error is reported once and not thrown, and the next write starts a new line', () => {
   const told = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   const file = path.join(folder, 'x.log')
