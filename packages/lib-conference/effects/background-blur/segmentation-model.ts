@@ -20,17 +20,21 @@ const size = { resizeWidth: 256, resizeHeight: 144 }
 export class SegmentationModel {
   readonly #worker = new Worker(new URL('./segmentation-worker.ts', import.meta.url))
   #isBusy = false
+  #isFailing = false
 
   constructor(onMask: (mask: TexImageSource) => void) {
     this.#worker.postMessage(Object.fromEntries(Object.entries(files).map(([name, url]) => [name, absolute(url)])))
     this.#worker.addEventListener('message', ({ data }: MessageEvent<ImageBitmap>) => {
-      this.#isBusy = false
+      this.#isBusy = this.#isFailing = false
       onMask(data)
       data.close()
     })
     this.#worker.addEventListener('error', ({ message }) => {
-      console.error('Background blur error', message)
-      onMask(new ImageData(1, 1)) // An empty mask: from now on everything is blurred.
+      // A model that can't work at all fails several times a second.
+      if (!this.#isFailing) console.error('Background blur error', message)
+      this.#isFailing = true
+      this.#isBusy = false
+      onMask(new ImageData(1, 1)) // An empty mask: everything is blurred until a frame succeeds.
     })
   }
 
