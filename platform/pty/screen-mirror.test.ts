@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import headless from '@xterm/headless'
 import { expect, test } from 'vitest'
 import { ScreenMirror } from './screen-mirror.ts'
@@ -19,10 +20,16 @@ async function screenAfter(output: string) {
   return { cells, type: active.type, cursor: [active.cursorX, active.cursorY], modes: terminal.modes }
 }
 
-async function snapshotAfter(...chunks: string[]): Promise<string> {
-  const mirror = new ScreenMirror(grid)
-  for (const chunk of chunks) await new Promise<void>((resolve) => mirror.write(chunk, resolve))
-  return mirror.snapshot()
+function startMirror(): ScreenMirror {
+  return new ScreenMirror(grid, (error) => {
+    throw error
+  })
+}
+
+function snapshotAfter(...chunks: string[]): Promise<string> {
+  const mirror = startMirror()
+  for (const chunk of chunks) mirror.write(chunk, () => {})
+  return new Promise((resolve) => mirror.takeSnapshot(resolve))
 }
 
 test.each([
@@ -44,4 +51,14 @@ test.each([
 test('a snapshot keeps a hidden cursor and the form of mouse reports, until a reset', async () => {
   expect(await snapshotAfter('\x1b[?25l\x1b[?1000;1006h')).toContain('\x1b[?25l\x1b[?1006h')
   expect(await snapshotAfter('\x1b[?25l\x1b[?1000;1006h', '\x1bc')).not.toContain('?')
+})
+
+test('other work goes on while a long chunk is parsed, and a snapshot waits for its end', async () => {
+  const mirror = startMirror()
+  const events: string[] = []
+  mirror.write(`${'\x1b[5T'.repeat(100_000)}end`, () => events.push('output'))
+  await sleep(1)
+  expect(events).toEqual([])
+  await new Promise<void>((resolve) => mirror.takeSnapshot((text) => resolve(void events.push(text))))
+  expect(events).toEqual(['output', expect.stringContaining('end')])
 })

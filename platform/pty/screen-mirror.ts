@@ -1,3 +1,4 @@
+import { guardEmulator } from '@orvelle/lib-base/guard-emulator.ts'
 import serialize from '@xterm/addon-serialize'
 import headless from '@xterm/headless'
 
@@ -6,6 +7,8 @@ export interface Grid {
   rows: number
 }
 
+/** The emulator lets other work run between two pieces, never within one. */
+const pieceLength = 1000
 const alternateScreen = '\x1b[?1049h'
 const [saveCursor, restoreCursor] = ['\x1b7', '\x1b8']
 const defaultBackground = '49'
@@ -22,34 +25,53 @@ export class ScreenMirror {
   /** The serializer leaves out these modes and the scroll region, and full-screen programs rely on them. */
   readonly #modes = new Map<number, 'h' | 'l'>()
   #scrollRegion: string | undefined
+  readonly #onError: (error: unknown) => void
   #unfinished = ''
 
-  constructor(grid: Grid) {
+  constructor(grid: Grid, onError: (error: unknown) => void) {
+    this.#onError = onError
     this.#terminal = new headless.Terminal({ ...grid, allowProposedApi: true, logLevel: 'off' })
+    guardEmulator(this.#terminal, onError)
     this.#terminal.loadAddon(this.#serializer)
     this.#watchModes()
   }
 
-  get parser(): headless.IParser {
-    return this.#terminal.parser
-  }
-
-  /** Calls back in the same step in which the screen takes the text, so no snapshot falls between the two. */
+  /** Calls back when the screen has taken the text, before any later call has an effect. */
   write(text: string, onTaken: () => void): void {
-    this.#terminal.write(text, () => {
+    for (let start = 0; start < text.length; start += pieceLength) {
+      this.#terminal.write(text.slice(start, start + pieceLength))
+    }
+    this.#inTurn(() => {
       this.#unfinished = unfinishedSequence.exec(this.#unfinished + text)?.[0] ?? ''
       onTaken()
     })
   }
 
   resize({ cols, rows }: Grid): void {
-    if (cols === this.#terminal.cols && rows === this.#terminal.rows) return
-    this.#terminal.resize(cols, rows)
-    this.#scrollRegion = undefined
+    this.#inTurn(() => {
+      if (cols === this.#terminal.cols && rows === this.#terminal.rows) return
+      this.#terminal.resize(cols, rows)
+      this.#scrollRegion = undefined
+    })
   }
 
-  /** A string that puts a freshly reset emulator of the same size into this state, ready for the next output. */
-  snapshot(): string {
+  /** Calls back with a string that puts a freshly reset emulator of the same size into this state. */
+  takeSnapshot(onTaken: (snapshot: string) => void): void {
+    this.#inTurn(() => onTaken(this.#serialize()))
+  }
+
+  /** Runs the step once the emulator has parsed what it was given before. An exception would stop the emulator. */
+  #inTurn(step: () => void): void {
+    this.#terminal.write('', () => {
+      try {
+        step()
+      } catch (error) {
+        this.#onError(error)
+      }
+    })
+  }
+
+  #serialize(): string {
     const { cursorX, cursorY } = this.#terminal.buffer.active
     // The serializer lets the current colours run into the alternate screen.
     const screen = this.#serializer.serialize({ scrollback: 0 }).replace(alternateScreen, `\x1b[0m${alternateScreen}`)

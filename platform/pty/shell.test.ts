@@ -11,6 +11,9 @@ function startShell(variables: Record<string, string> = {}) {
       if (seen.acknowledges) shell.acknowledge()
     },
     onExit: () => (seen.hasExited = true),
+    onScreenError(error: unknown) {
+      throw error
+    },
   }
   const environment = { SHELL: '/bin/sh', HOME: '/usr', PATH: '/usr/bin:/bin', ...variables }
   const shell = new Shell({ cols: 80, rows: 24 }, listener, environment)
@@ -69,7 +72,7 @@ test('holds a flood up until the output is acknowledged, and loses none of it', 
   shell.write('seq 100000; exit\r')
   await sleep(500)
   expect(seen.hasExited).toBe(false)
-  expect(shell.snapshot()).not.toContain('100000')
+  expect(await new Promise((resolve) => shell.takeSnapshot(resolve))).not.toContain('100000')
 
   seen.acknowledges = true
   shell.acknowledge()

@@ -15,6 +15,8 @@ export interface ShellListener {
   /** The next chunk comes after the caller has called `acknowledge`. */
   onOutput(text: string): void
   onExit(): void
+  /** The emulator that makes the snapshots has failed, and goes on with the next output. */
+  onScreenError(error: unknown): void
 }
 
 /** The user's shell in a pseudo-terminal. A snapshot holds exactly the output that was handed on before it. */
@@ -33,7 +35,7 @@ export class Shell {
     const program = chooseShell(environment)
     const env = shellEnvironment(environment, program)
     this.#listener = listener
-    this.#mirror = new ScreenMirror(grid)
+    this.#mirror = new ScreenMirror(grid, (error) => listener.onScreenError(error))
     const options = { ...grid, name: 'xterm-256color', cwd: environment.HOME, env }
     this.#pty = spawn(...withoutOpenFiles(program), options) as UnixPty
     this.#input = new PtyInput(this.#pty)
@@ -50,11 +52,6 @@ export class Shell {
     })
   }
 
-  /** That of the emulator which makes the snapshots. */
-  get parser(): ScreenMirror['parser'] {
-    return this.#mirror.parser
-  }
-
   write(text: string): void {
     this.#input.write(text)
   }
@@ -64,8 +61,9 @@ export class Shell {
     if (!this.#input.isClosed) this.#pty.resize(grid.cols, grid.rows)
   }
 
-  snapshot(): string {
-    return this.#mirror.snapshot()
+  /** Calls back between two chunks of output. */
+  takeSnapshot(onTaken: (snapshot: string) => void): void {
+    this.#mirror.takeSnapshot(onTaken)
   }
 
   acknowledge(): void {

@@ -1,6 +1,5 @@
 import type { Send, ShellEvents, ShellRequests } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { ignoreHugeCounts } from '@orvelle/lib-surfaces/ignore-huge-counts.ts'
 import type { Shell } from '@orvelle/pty/shell.ts'
 import type { WindowStep } from '../windows/kinds/window-steps.ts'
 
@@ -30,15 +29,18 @@ export const serveShell: WindowStep = async ({ handle, window, options }) => {
 
   serve('shell-spawn', (grid) => {
     if (shell) return
-    shell = new pty.Shell(grid, { onOutput: (text) => send('shell-output', text), onExit: () => send('shell-exit') })
-    ignoreHugeCounts(shell.parser)
+    shell = new pty.Shell(grid, {
+      onOutput: (text) => send('shell-output', text),
+      onExit: () => send('shell-exit'),
+      onScreenError: (error) => logger.report("The mirror of a shell's screen has failed", error),
+    })
   })
   serve('shell-write', (text) => shell?.write(text))
   serve('shell-acknowledge', () => shell?.acknowledge())
   serve('shell-take-snapshot', (request) => {
     if (!shell) return
     shell.resize(request.size)
-    send('shell-snapshot', { ...request, data: shell.snapshot() })
+    shell.takeSnapshot((data) => send('shell-snapshot', { ...request, data }))
   })
   void handle.whenClosed().then(() => shell?.hangUp())
 }

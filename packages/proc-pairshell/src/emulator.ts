@@ -1,5 +1,5 @@
+import { guardEmulator } from '@orvelle/lib-base/guard-emulator.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { ignoreHugeCounts } from '@orvelle/lib-surfaces/ignore-huge-counts.ts'
 import { CanvasAddon } from '@xterm/addon-canvas'
 import { Terminal } from '@xterm/xterm'
 import './emulator.css'
@@ -17,7 +17,7 @@ const logger = rootLogger.namespace('pairshell-renderer')
 /** The emulator takes output from the start, before it has a place on the page. */
 export function createEmulator(): Terminal {
   const terminal = new Terminal({ fontFamily, logLevel: 'off' })
-  ignoreHugeCounts(terminal.parser)
+  guardEmulator(terminal, (error) => logger.report('The terminal emulator has failed', error))
   // A link stays plain text. A click on one would open a browser's question, which stops the page and so the output.
   terminal.parser.registerOscHandler(hyperlinkCommand, () => true)
   return (globalThis.emulator = terminal)
