@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { nativeImage } from '../images/native-image.ts'
 import type { Menu } from '../menus/menu.ts'
 import { prepareToAsk } from '../sheets/ask-user.ts'
+import { whenQuiet } from '../windows/when-quiet.ts'
 import { trayArea } from './tray-area.ts'
 import type { IconPress } from './tray-icon.ts'
 
@@ -25,7 +26,7 @@ export class Tray extends EventEmitter<{ click: [] }> {
   /** The menu that opens at a right click. */
   setContextMenu(menu: Menu): void {
     this.#menu = menu
-    if (!this.isWaiting()) prepareToAsk()
+    if (!this.isWaiting()) whenQuiet(prepareToAsk)
   }
 
   #onPress({ button, place }: IconPress): void {

@@ -9,7 +9,6 @@ import { AdjustableWindow } from './adjustable-window.ts'
 import { allWindows } from './all-windows.ts'
 import { focusedWindow, moveFocus, passFocusOn } from './focus.ts'
 import { followPointer } from './follow-pointer.ts'
-import { openSpareWindow } from './open-window.ts'
 import { settingsOf } from './window-settings.ts'
 
 let lastId = 0
@@ -104,7 +103,6 @@ export class BrowserWindow extends AdjustableWindow {
       // A window that was focused before its first load doesn't pass the focus on to the page.
       if (this.isFocused()) contents.focus()
     })
-    contents.once('did-navigate', openSpareWindow) // Earlier it would delay this page.
     contents.once('painted', () => this.emit('ready-to-show'))
     contents.once('destroyed', () => this.#end())
     contents.on('closing', (event) => {

@@ -5,6 +5,7 @@ import { runtime } from '../engine/runtime.ts'
 import { focusedWindow } from './focus.ts'
 import { nextWindow } from './next-window.ts'
 import { keepCovered } from './stacking.ts'
+import { whenQuiet } from './when-quiet.ts'
 import { XWindow } from './x-window.ts'
 
 /** A window with an empty page that has not been shown yet. */
@@ -17,6 +18,7 @@ let lastOpening: Promise<unknown> = Promise.resolve()
 let spare: Promise<OpenedWindow> | undefined
 
 export function openWindow({ isTransparent }: { isTransparent: boolean }): Promise<OpenedWindow> {
+  whenQuiet(prepareNextWindows)
   if (isTransparent) return open(isTransparent)
   const window = spare ?? open(isTransparent)
   spare = undefined
@@ -26,6 +28,12 @@ export function openWindow({ isTransparent }: { isTransparent: boolean }): Promi
 /** Opens the next opaque window in advance, because Chromium takes longer for that than for loading most pages. */
 export function openSpareWindow(): void {
   spare ??= open(false)
+  spare.catch(() => (spare = undefined)) // The next caller retries.
+}
+
+function prepareNextWindows(): void {
+  openSpareWindow()
+  runtime().engine.prepareTransparentWindows()
 }
 
 /** Opens windows one at a time, because pages are matched to X windows by order. */
