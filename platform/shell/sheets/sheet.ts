@@ -107,9 +107,8 @@ export class Sheet {
     this.#window.setManaged(true)
     this.#window.introduce(settings)
     this.#window.setParent(parent?.desktopId ?? 0)
-    this.#window.map()
+    this.#window.reveal(1)
     this.#window.moveResize(settings.bounds)
-    this.#window.setOpacity(1)
     this.#window.activate()
   }
 

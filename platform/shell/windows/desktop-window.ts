@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { Rectangle } from 'electron'
 import type { PageTarget } from '../engine/engine.ts'
 import { runtime } from '../engine/runtime.ts'
-import { ask, type AtomName } from '../x11/x-display.ts'
+import type { AtomName } from '../x11/x-display.ts'
+import { buttonsReleased } from './buttons-released.ts'
 import { openWindow } from './open-window.ts'
 import { fitToAspectRatio, limitsGivingWay, withinLimits } from './size-hints.ts'
 import { ResizeEdges } from './resize-edges.ts'
@@ -14,7 +14,6 @@ import { XWindow } from './x-window.ts'
 const restMs = 200
 /** How long a busy window manager may take to apply requested bounds. */
 const pendingBoundsTimeoutMs = 1000
-const anyMouseButton = 0x1f00
 
 let hasWarned = false
 
@@ -181,12 +180,11 @@ export class DesktopWindow extends EventEmitter {
     this.#expectBounds()
     window.introduce(settings)
     window.setManaged(true)
-    window.map()
+    window.reveal(settings.opacity)
     window.confirmStates(settings)
     window.moveResize(settings.bounds)
     window.setClickThrough(settings.isClickThrough)
     if (settings.shape.length > 0) window.setShape(settings.shape)
-    window.setOpacity(settings.opacity)
     void this.fitToCompositor()
   }
 
@@ -201,14 +199,10 @@ export class DesktopWindow extends EventEmitter {
 
   /** The window manager holds the ratio of the whole window; the exempt part is made up for once the user lets go. */
   async #restoreAspectRatio(): Promise<void> {
-    const { client, root } = runtime().x
-    while (this.settings.aspectRatio > 0 && !this.#hasEnded && !this.isMaximized()) {
-      const fitted = fitToAspectRatio(this.settings)
-      if (isSame(fitted, this.settings.bounds)) return
-      const { keyMask } = await ask<{ keyMask: number }>((answer) => client.QueryPointer(root, answer))
-      if (!(keyMask & anyMouseButton)) return this.#place(fitToAspectRatio(this.settings))
-      await sleep(restMs)
-    }
+    const isLost = () => !isSame(fitToAspectRatio(this.settings), this.settings.bounds)
+    if (!isLost()) return
+    await buttonsReleased(runtime().x)
+    if (isLost() && !this.#hasEnded && !this.isMaximized()) this.#place(fitToAspectRatio(this.settings))
   }
 
   #expectBounds(): void {

@@ -1,8 +1,10 @@
 import type { XDisplay } from '../x11/x-display.ts'
+import { buttonsReleased } from './buttons-released.ts'
 
 const inputOnly = 2
 const bandPixels = 5
 const fromPager = 2
+const cancel = 11
 
 /** For each edge and corner: its sides, its _NET_WM_MOVERESIZE direction and its cursor glyph. */
 const edges = [
@@ -41,7 +43,11 @@ export class ResizeEdges {
       const endWatch = x.watch(id, client.eventMask.ButtonPress!, ({ rootx, rooty, keycode: button, time }) => {
         // Release the implicit grab of the button press, so that the window manager can grab the pointer.
         client.UngrabPointer(time)
-        x.tellWindowManager(window, '_NET_WM_MOVERESIZE', [rootx, rooty, edge.direction, button, fromPager])
+        const resize = (direction: number) =>
+          x.tellWindowManager(window, '_NET_WM_MOVERESIZE', [rootx, rooty, direction, button, fromPager])
+        resize(edge.direction)
+        // A busy window manager grabs the pointer after the release and would let the window follow it until a click.
+        void buttonsReleased(x).then(() => resize(cancel))
       })
       return { id, edge, endWatch }
     })

@@ -3,6 +3,7 @@ import type { Rectangle } from 'electron'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
 import { raise, stackAbove } from './stacking.ts'
+import { whenPainted } from './when-painted.ts'
 import { windowIcon } from './window-icon.ts'
 import type { WindowSettings } from './window-settings.ts'
 import { WindowShapes } from './window-shapes.ts'
@@ -29,6 +30,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   readonly #endWatch: () => void
   /** Set from the request to map the window until it is on the screen, with the last stacking request of that time. */
   #appearing: { restack?: () => unknown } | undefined
+  /** Set while the window is kept invisible until it is painted, with the opacity that it gets then. */
+  #unpainted: { opacity: number } | undefined
 
   constructor(x: XDisplay, id: number) {
     super()
@@ -99,7 +102,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   setOpacity(opacity: number): void {
-    this.#x.setNumbers(this.id, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [Math.round(opacity * 0xffffffff)])
+    if (this.#unpainted) this.#unpainted.opacity = opacity
+    else this.#x.setNumbers(this.id, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [Math.round(opacity * 0xffffffff)])
   }
 
   /** Compositors that draw shadows read this property. */
@@ -165,6 +169,14 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.client.MapWindow(this.id)
   }
 
+  /** Maps the window and shows it with this opacity as soon as it is painted. */
+  reveal(opacity: number): void {
+    this.#unpainted = undefined
+    this.setOpacity(0)
+    this.#unpainted = { opacity }
+    this.map()
+  }
+
   /** Sets the states again after mapping, because Chromium may have overwritten the initial ones. */
   confirmStates(settings: WindowSettings): void {
     for (const state of statesOf(settings)) this.setState(state, true)
@@ -200,6 +212,13 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.setState('_NET_WM_STATE_DEMANDS_ATTENTION', false)
     this.#appearing?.restack?.()
     this.#appearing = undefined
+    const unpainted = this.#unpainted
+    if (!unpainted) return
+    whenPainted(this.#x, this.id, () => {
+      if (this.#unpainted !== unpainted) return // The window has been hidden and shown again.
+      this.#unpainted = undefined
+      this.setOpacity(unpainted.opacity)
+    })
   }
 
   #keep(name: AtomName, property: Property): void {

@@ -57,7 +57,7 @@ const atomNames = [
   '_XROOTPMAP_ID',
 ] as const
 
-const extensionNames = ['composite', 'fixes', 'randr', 'res', 'shape', 'xinput', 'xtest'] as const
+const extensionNames = ['composite', 'damage', 'fixes', 'randr', 'res', 'shape', 'xinput', 'xtest'] as const
 const usualDpi = 96
 
 export type AtomName = (typeof atomNames)[number]
@@ -197,7 +197,7 @@ export function bytesOf(value: string | readonly number[]): Buffer {
 
 /** The window on which an event was selected. For events about children, that is the parent. */
 function receiverOf(event: X11Event): number {
-  return event.name === 'CreateNotify' ? event.parent : (event.event ?? event.wid ?? event.window)
+  return event.name === 'CreateNotify' ? event.parent : (event.event ?? event.wid ?? event.window ?? event.drawable)
 }
 
 /** Turns an X11 request with a callback into a promise. */
