@@ -5,9 +5,11 @@ import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
 /** A failure that is returned to the page in the reply; any other error rejects the request. */
 class ReflexiveFailure extends Error {}
 
+type Page = Pick<WebContents, 'id'>
+
 type Operations = {
   [Name in keyof ReflexiveWindow]: (
-    page: WebContents,
+    page: Page,
     ...payload: Parameters<ReflexiveWindow[Name]>
   ) => ReturnType<ReflexiveWindow[Name]> | Promise<ReturnType<ReflexiveWindow[Name]>>
 }
@@ -17,7 +19,7 @@ export class ReflexiveWindowHandlers {
   readonly #operations: Operations
 
   constructor(windows: BrowserWindowOrvelle) {
-    const boundsOf = (page: WebContents, error: (id: number) => string) => {
+    const boundsOf = (page: Page, error: (id: number) => string) => {
       const id = windowOf(page)
       const bounds = windows.getBounds(id)
       if (!bounds) throw new ReflexiveFailure(error(id))
@@ -53,7 +55,7 @@ export class ReflexiveWindowHandlers {
   }
 }
 
-function windowOf(page: WebContents): number {
+function windowOf(page: Page): number {
   const window = BrowserWindow.fromWebContents(page)
   if (!window) throw new ReflexiveFailure(`No window found for webContents ${page.id}`)
   return window.id

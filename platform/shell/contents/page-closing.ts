@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { DevToolsSession } from '../engine/dev-tools.ts'
-import type { WebContents } from './web-contents.ts'
+import type { Page } from '../messages/ipc-main.ts'
 
 /** Dispatches "beforeunload" in the page. Evaluates to true if the page cancels it. */
 const askPage = `(() => {
@@ -13,7 +13,7 @@ const askPage = `(() => {
 const answerTimeMs = 3000
 
 /** Closes a page unless the page or the application cancels the close. */
-export async function askToClose(contents: WebContents): Promise<void> {
+export async function askToClose(contents: Page): Promise<void> {
   const hangs = sleep(answerTimeMs, false, { ref: false }) // A hung page can't cancel the close.
   let isKept = await Promise.race([refuses(contents), hangs])
   if (!isKept) contents.emit('closing', { preventDefault: () => (isKept = true) })
@@ -21,7 +21,7 @@ export async function askToClose(contents: WebContents): Promise<void> {
   else contents.destroy()
 }
 
-async function refuses(contents: WebContents): Promise<boolean> {
+async function refuses(contents: Page): Promise<boolean> {
   const session = await contents.devTools()
   if (contents.getURL() === '' || contents.isCrashed()) return false
   return session.evaluate<boolean>(askPage).catch(() => false) // It has just ended.
@@ -31,7 +31,7 @@ async function refuses(contents: WebContents): Promise<boolean> {
  * Turns a click on the window's close button into a close request that we can cancel. Chromium shows its "beforeunload"
  * dialog only for pages with a user gesture, so we fake a gesture and dismiss the dialog before it appears.
  */
-export function holdClosing(contents: WebContents, session: DevToolsSession): void {
+export function holdClosing(contents: Page, session: DevToolsSession): void {
   const hasGone = () => {} // The page has closed.
   contents.ipc.on('shell:close', () => contents.close())
   contents.on('dom-ready', () => session.evaluate('0', { userGesture: true }).catch(hasGone))

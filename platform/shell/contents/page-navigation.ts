@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { PageTarget } from '../engine/engine.ts'
 import { pagesOrigin } from '../pages.ts'
-import type { WebContents } from './web-contents.ts'
+import type { Page } from '../messages/ipc-main.ts'
 
 interface Load {
   url: string
@@ -12,12 +12,12 @@ interface Load {
 
 /** Tracks a page's address and pending load, and emits the navigation events on its `WebContents`. */
 export class PageNavigation {
-  readonly #contents: WebContents
+  readonly #contents: Page
   #load: Load | undefined
   #lastLoader = ''
   url = ''
 
-  constructor(contents: WebContents) {
+  constructor(contents: Page) {
     this.#contents = contents
   }
 

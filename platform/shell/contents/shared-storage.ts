@@ -1,14 +1,14 @@
 import { once } from 'node:events'
 import { pagesOrigin } from '../pages.ts'
-import type { WebContents } from './web-contents.ts'
+import type { Page } from '../messages/ipc-main.ts'
 
 /** The pages' `localStorage`, for windows to which Chromium gives none. */
 class SharedStorage {
-  readonly #keeper: WebContents
-  readonly #pages = new Set<WebContents>()
+  readonly #keeper: Page
+  readonly #pages = new Set<Page>()
   #items = new Map<string, string>()
 
-  private constructor(keeper: WebContents) {
+  private constructor(keeper: Page) {
     this.#keeper = keeper
     keeper.ipc.on('storage', (_event, items: Map<string, string>) => {
       const gone = [...this.#items.keys()].filter((key) => !items.has(key))
@@ -19,14 +19,14 @@ class SharedStorage {
   }
 
   /** Loads the hidden page that has the real storage. */
-  static async open(keeper: WebContents): Promise<SharedStorage> {
+  static async open(keeper: Page): Promise<SharedStorage> {
     const storage = new SharedStorage(keeper)
     await Promise.all([once(keeper.ipc, 'storage'), keeper.loadURL(`${pagesOrigin}/shell/storage.html`)])
     return storage
   }
 
   /** Serves the storage to a page until the page is destroyed. */
-  serve(page: WebContents): void {
+  serve(page: Page): void {
     this.#pages.add(page)
     page.once('destroyed', () => this.#pages.delete(page))
     page.ipc.on('shell:storage', (event) => (event.returnValue = this.#items))
@@ -36,13 +36,13 @@ class SharedStorage {
     })
   }
 
-  #change(author: WebContents | undefined, key: string, value: string | null): void {
+  #change(author: Page | undefined, key: string, value: string | null): void {
     if (value === null) this.#items.delete(key)
     else this.#items.set(key, value)
     this.#tell(author, key, value)
   }
 
-  #tell(author: WebContents | undefined, key: string, value: string | null): void {
+  #tell(author: Page | undefined, key: string, value: string | null): void {
     for (const page of this.#pages) if (page !== author) page.send('shell:stored', key, value)
   }
 }
@@ -50,7 +50,7 @@ class SharedStorage {
 let shared: Promise<SharedStorage> | undefined
 
 /** Returns the storage, which is opened on first use. */
-export function sharedStorage(openHiddenPage: () => WebContents): Promise<SharedStorage> {
+export function sharedStorage(openHiddenPage: () => Page): Promise<SharedStorage> {
   shared ??= SharedStorage.open(openHiddenPage())
   return shared
 }

@@ -11,7 +11,6 @@ import type { CaptionButtons } from '../page/draw-caption-buttons.ts'
 import { pageScript } from '../page/page-script.ts'
 import { pagesOrigin } from '../pages.ts'
 import { focusedWindow } from '../windows/focus.ts'
-import { allContents } from './all-contents.ts'
 import { answerPauses } from './answer-pauses.ts'
 import { openDevToolsWindow } from './dev-tools-window.ts'
 import { followTheme } from './follow-theme.ts'
@@ -29,6 +28,15 @@ export interface ContentsOptions {
   isDraggable?: boolean
   captionButtons?: CaptionButtons
   zoomFactor?: number
+}
+
+/** The pages of the application, by their ids. */
+const allContents = new Map<number, WebContents>()
+
+/** Electron's `webContents` module. */
+export const webContents = {
+  fromId: (id: number): WebContents | undefined => allContents.get(id),
+  getAllWebContents: (): WebContents[] => [...allContents.values()],
 }
 
 const zoomStep = 1.2

@@ -4,8 +4,9 @@ type Role = NonNullable<MenuItemConstructorOptions['role']>
 
 const editCommands = ['undo', 'redo', 'cut', 'copy', 'paste', 'delete', 'selectAll'] as const
 
-export const isEditCommand = (role: Role): role is (typeof editCommands)[number] =>
-  editCommands.some((each) => each === role)
+export type EditCommand = (typeof editCommands)[number]
+
+export const isEditCommand = (role: Role): role is EditCommand => editCommands.some((each) => each === role)
 
 /** The default options of items with a role. */
 export const menuRoles: Partial<Record<Role, MenuItemConstructorOptions>> = {

@@ -2,12 +2,12 @@ import type { MenuItemConstructorOptions, Point } from 'electron'
 import { screen } from '../screen/screen.ts'
 import { askUser } from '../sheets/ask-user.ts'
 import type { MenuLine } from '../sheets/sheet-content.ts'
-import type { BrowserWindow } from '../windows/browser-window.ts'
+import type { AppWindow } from '../windows/all-windows.ts'
 import { acceleratorLabel, matchesAccelerator, type KeyStroke } from './accelerator.ts'
 import { MenuItem } from './menu-item.ts'
 
 interface PopupOptions extends Partial<Point> {
-  window?: BrowserWindow
+  window?: AppWindow
   /** Called when the menu has closed. */
   callback?: () => void
 }
@@ -37,7 +37,7 @@ export class Menu {
   }
 
   /** Opens the menu at a screen position and activates the item that the user chooses. */
-  async openAt(point: Point, window?: BrowserWindow): Promise<void> {
+  async openAt(point: Point, window?: AppWindow): Promise<void> {
     const area = screen.getDisplayNearestPoint(point).workArea
     try {
       const commandId = await askUser({ kind: 'menu', lines: linesOf(this), point, area })
@@ -89,7 +89,7 @@ function linesOf(menu: Menu | undefined): MenuLine[] {
 }
 
 /** Activates the application menu's item whose accelerator matches the key press, if any. */
-export function runAccelerator(stroke: KeyStroke, window: BrowserWindow): void {
+export function runAccelerator(stroke: KeyStroke, window: AppWindow): void {
   for (const item of applicationMenu?.allItems() ?? []) {
     const { enabled, accelerator, registerAccelerator } = item
     if (enabled && registerAccelerator && accelerator && matchesAccelerator(accelerator, stroke))

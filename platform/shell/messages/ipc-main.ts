@@ -1,9 +1,24 @@
 import { EventEmitter } from 'node:events'
-import type { WebContents } from '../contents/web-contents.ts'
+import type { DevToolsSession } from '../engine/dev-tools.ts'
 import type { MessagePortMain } from './message-port-main.ts'
 
+/** A page as its messages see it. */
+export interface Page extends EventEmitter {
+  readonly id: number
+  readonly ipc: IpcMain
+  /** The page's own DevTools session, once the page exists. */
+  devTools(): Promise<DevToolsSession>
+  loadURL(url: string): Promise<void>
+  getURL(): string
+  send(channel: string, ...args: unknown[]): void
+  isCrashed(): boolean
+  isDestroyed(): boolean
+  close(): void
+  destroy(): void
+}
+
 export interface IpcMainEvent {
-  readonly sender: WebContents
+  readonly sender: Page
   readonly ports: MessagePortMain[]
   /** The answer to a synchronous message. */
   returnValue?: unknown

@@ -1,10 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import * as msgpackr from 'msgpackr'
 import type { WebSocket } from 'ws'
-import type { WebContents } from '../contents/web-contents.ts'
 import { createCodec } from './create-codec.ts'
 import { createLink } from './create-link.ts'
-import type { IpcMain, IpcMainEvent } from './ipc-main.ts'
+import type { IpcMain, IpcMainEvent, Page } from './ipc-main.ts'
 import { MessagePortMain } from './message-port-main.ts'
 import type { PageConnection } from './page-server.ts'
 
@@ -13,7 +12,7 @@ const codec = createCodec(msgpackr)
 /** The main process's end of the connection to one page. */
 export class PageMessages implements PageConnection {
   readonly secret = randomBytes(24).toString('base64url')
-  readonly #contents: WebContents
+  readonly #contents: Page
   /** The emitters that receive the page's messages, in order. */
   readonly #listeners: readonly IpcMain[]
   readonly #ports = new Map<number, MessagePortMain>()
@@ -23,7 +22,7 @@ export class PageMessages implements PageConnection {
   #documentId: string | undefined
   #lastPort = 0
 
-  constructor(contents: WebContents, listeners: readonly IpcMain[]) {
+  constructor(contents: Page, listeners: readonly IpcMain[]) {
     this.#contents = contents
     this.#listeners = listeners
   }

@@ -1,5 +1,5 @@
 import { app } from '../app/app.ts'
-import type { BrowserWindow } from '../windows/browser-window.ts'
+import type { AppWindow } from '../windows/all-windows.ts'
 import { Sheet } from './sheet.ts'
 import type { SheetAnswers, SheetContent } from './sheet-content.ts'
 
@@ -7,7 +7,7 @@ import type { SheetAnswers, SheetContent } from './sheet-content.ts'
 let spare: Promise<Sheet> | undefined
 let openCount = 0
 
-/** Whether a menu or a box is open. It needs the keyboard focus, but is no `BrowserWindow`. */
+/** Whether a menu or a box is open. It needs the keyboard focus, but is no `AppWindow`. */
 export const isAskingUser = (): boolean => openCount > 0
 
 export function prepareToAsk(): void {
@@ -21,7 +21,7 @@ export function prepareToAsk(): void {
  */
 export async function askUser<Content extends SheetContent>(
   content: Content,
-  parent?: BrowserWindow,
+  parent?: AppWindow,
 ): Promise<SheetAnswers[Content['kind']] | null> {
   await app.whenReady()
   const taken = spare ?? Sheet.open()

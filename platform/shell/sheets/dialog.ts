@@ -3,13 +3,13 @@ import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import type { MessageBoxOptions, MessageBoxReturnValue, OpenDialogOptions, OpenDialogReturnValue } from 'electron'
-import type { BrowserWindow } from '../windows/browser-window.ts'
+import type { AppWindow } from '../windows/all-windows.ts'
 import { askUser } from './ask-user.ts'
 
 /** The options, optionally preceded by the parent window. */
-type Attached<Options> = [options: Options] | [window: BrowserWindow | null | undefined, options: Options]
+type Attached<Options> = [options: Options] | [window: AppWindow | null | undefined, options: Options]
 
-const split = <Options>(given: Attached<Options>): [BrowserWindow | undefined, Options] =>
+const split = <Options>(given: Attached<Options>): [AppWindow | undefined, Options] =>
   given.length === 1 ? [undefined, given[0]] : [given[0] ?? undefined, given[1]]
 
 type BoxOptions = Omit<MessageBoxOptions, 'signal' | 'icon' | 'textWidth' | 'noLink' | 'normalizeAccessKeys'>

@@ -3,7 +3,7 @@ import { WebContents } from '../contents/web-contents.ts'
 import { runtime } from '../engine/runtime.ts'
 import { pagesOrigin } from '../pages.ts'
 import { screen } from '../screen/screen.ts'
-import type { BrowserWindow } from '../windows/browser-window.ts'
+import type { AppWindow } from '../windows/all-windows.ts'
 import { openWindow } from '../windows/open-window.ts'
 import { settingsOf } from '../windows/window-settings.ts'
 import type { XWindow } from '../windows/x-window.ts'
@@ -52,7 +52,7 @@ export class Sheet {
   }
 
   /** Shows the content and resolves with the user's answer, or with null when it was closed without one. */
-  async ask(content: SheetContent, parent?: BrowserWindow): Promise<unknown> {
+  async ask(content: SheetContent, parent?: AppWindow): Promise<unknown> {
     const answer = new Promise<unknown>((resolve) => (this.#onAnswer = resolve))
     const scale = await runtime().x.readScale()
     this.#contents.setZoomFactor(scale)
@@ -94,7 +94,7 @@ export class Sheet {
     client.SetInputFocus(id, revertToParent, 0)
   }
 
-  #showBox(card: Rectangle, title: string, parent: BrowserWindow | undefined): void {
+  #showBox(card: Rectangle, title: string, parent: AppWindow | undefined): void {
     const around = parent?.getBounds() ?? screen.getPrimaryDisplay().workArea
     // Leave the same margin on all sides for the shadow.
     const size = { width: card.width + 2 * card.x, height: card.height + 2 * card.y }

@@ -1,4 +1,20 @@
-import type { BrowserWindow } from './browser-window.ts'
+import type { EventEmitter } from 'node:events'
+import type { Rectangle } from 'electron'
+import type { EditCommand } from '../menus/menu-roles.ts'
+
+/** A window as the focus, the menus and the application's end see it. */
+export interface AppWindow extends EventEmitter {
+  readonly desktopId: number
+  readonly webContents: Record<EditCommand, () => void>
+  getBounds(): Rectangle
+  isVisible(): boolean
+  isPopup(): boolean
+  isDestroyed(): boolean
+  focus(): void
+  moveTop(): void
+  close(): void
+  fitToCompositor(): Promise<void>
+}
 
 /** The windows of the application, by their ids, in the order in which they were made. */
-export const allWindows = new Map<number, BrowserWindow>()
+export const allWindows = new Map<number, AppWindow>()

@@ -11,6 +11,8 @@ import { focusedWindow, moveFocus, passFocusOn } from './focus.ts'
 import { followPointer } from './follow-pointer.ts'
 import { settingsOf } from './window-settings.ts'
 
+/** Only this class adds windows. */
+const browserWindows = allWindows as Map<number, BrowserWindow>
 let lastId = 0
 
 /** A window with its page. */
@@ -41,15 +43,15 @@ export class BrowserWindow extends AdjustableWindow {
   }
 
   static getAllWindows(): BrowserWindow[] {
-    return [...allWindows.values()]
+    return [...browserWindows.values()]
   }
 
   static fromId(id: number): BrowserWindow | null {
-    return allWindows.get(id) ?? null
+    return browserWindows.get(id) ?? null
   }
 
-  static fromWebContents(contents: WebContents): BrowserWindow | null {
-    return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null
+  static fromWebContents({ id }: Pick<WebContents, 'id'>): BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.webContents.id === id) ?? null
   }
 
   loadURL(url: string): Promise<void> {

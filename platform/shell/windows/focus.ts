@@ -1,6 +1,5 @@
 import { ask, type AtomName, type XDisplay } from '../x11/x-display.ts'
-import { allWindows } from './all-windows.ts'
-import type { BrowserWindow } from './browser-window.ts'
+import { allWindows, type AppWindow } from './all-windows.ts'
 
 const fromPager = 2
 const viewable = 2
@@ -11,10 +10,10 @@ const notInUse = new Set<AtomName | undefined>([
   '_NET_WM_WINDOW_TYPE_DOCK',
 ])
 
-let focused: BrowserWindow | undefined
+let focused: AppWindow | undefined
 
 /** Returns the application's window that has the keyboard focus. */
-export function focusedWindow(): BrowserWindow | undefined {
+export function focusedWindow(): AppWindow | undefined {
   return focused
 }
 
@@ -51,7 +50,7 @@ async function isInUse(x: XDisplay, id: number): Promise<boolean> {
 }
 
 /** Notifies the window that loses the focus and the one that gains it. */
-export function moveFocus(now: BrowserWindow | undefined): void {
+export function moveFocus(now: AppWindow | undefined): void {
   const before = focused
   if (now === before) return
   focused = now
@@ -59,6 +58,6 @@ export function moveFocus(now: BrowserWindow | undefined): void {
   tell(now, 'focus')
 }
 
-function tell(window: BrowserWindow | undefined, event: 'blur' | 'focus'): void {
+function tell(window: AppWindow | undefined, event: 'blur' | 'focus'): void {
   if (window && !window.isDestroyed()) window.emit(event)
 }
