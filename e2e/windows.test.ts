@@ -7,7 +7,7 @@ import type { WindowKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { BrowserWindow, ipcMain, webContents } from '@orvelle/shell/electron.ts'
-import { servePages } from '@orvelle/shell/pages.ts'
+import { servePages } from '@orvelle/shell/messages/pages.ts'
 import { expect, test, vi } from 'vitest'
 import { startShell } from './fixtures/shell/start-shell.ts'
 

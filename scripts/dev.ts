@@ -1,6 +1,6 @@
 // Starts the application with hot reloading of the pages.
 import path from 'node:path'
-import { servePages } from '@orvelle/shell/pages.ts'
+import { servePages } from '@orvelle/shell/messages/pages.ts'
 import { createServer } from 'vite'
 import { buildConferenceLibrary } from './build-conference-library.ts'
 import { useDisplay } from './use-display.ts'

@@ -59,6 +59,21 @@ const folderOrders: Record<string, string[]> = {
     'inspector',
     'session',
   ],
+  'platform/shell': [
+    'x11',
+    'screen',
+    'system',
+    'messages',
+    'page',
+    'engine',
+    'images',
+    'windows',
+    'tray',
+    'app',
+    'contents',
+    'sheets',
+    'menus',
+  ],
 }
 const nativeModules = /^(x11|playwright-core|@roamhq\/wrtc|(@lydell\/)?node-pty)(\/|$)/
 

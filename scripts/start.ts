@@ -2,7 +2,7 @@
 import { quietConsole } from '@orvelle/lib-ipc/logging/log-writer.ts'
 import { logsFolder } from '@orvelle/lib-ipc/logging/logs-folder.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
-import { servePages } from '@orvelle/shell/pages.ts'
+import { servePages } from '@orvelle/shell/messages/pages.ts'
 import { buildPages, pagesFolder } from './build-pages.ts'
 import { startLocalServices } from './local-services.ts'
 import { useDisplay } from './use-display.ts'

@@ -2,7 +2,7 @@ import type * as Electron from 'electron'
 import type { app } from './app/app.ts'
 import type { WebContents } from './contents/web-contents.ts'
 import type { screen } from './screen/screen.ts'
-import type { BrowserWindow } from './windows/browser-window.ts'
+import type { BrowserWindow } from './browser-window.ts'
 
 export { app } from './app/app.ts'
 export { session } from './contents/session.ts'
@@ -21,8 +21,8 @@ export { powerMonitor } from './system/power-monitor.ts'
 export { powerSaveBlocker } from './system/power-save-blocker.ts'
 export { shell } from './system/shell.ts'
 export { systemPreferences } from './system/system-preferences.ts'
-export { Tray } from './tray/tray.ts'
-export { BrowserWindow } from './windows/browser-window.ts'
+export { Tray } from './menus/tray.ts'
+export { BrowserWindow } from './browser-window.ts'
 
 type Shared<Own, Theirs, Except> = Exclude<keyof Own & keyof Theirs, keyof NodeJS.EventEmitter | Except>
 type Fits<Own extends Pick<Theirs, Shared<Own, Theirs, Except>>, Theirs, Except = never> = Own

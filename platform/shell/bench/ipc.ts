@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { WebSocketServer } from 'ws'
 import { BrowserWindow, ipcMain } from '../electron.ts'
-import { pagesOrigin, servePages } from '../pages.ts'
+import { pagesOrigin, servePages } from '../messages/pages.ts'
 import { type Figure, medianTime } from './figure.ts'
 import { readyShell } from './ready-shell.ts'
 

@@ -1,7 +1,7 @@
 import type { Readable, Writable } from 'node:stream'
 import { BrowserWindow } from '../electron.ts'
 import { DevTools } from '../engine/dev-tools.ts'
-import { pagesOrigin, servePages } from '../pages.ts'
+import { pagesOrigin, servePages } from '../messages/pages.ts'
 import { BareEngine } from './bare-engine.ts'
 import { type Figure, medianTime } from './figure.ts'
 import { PaintWatch } from './paint-watch.ts'

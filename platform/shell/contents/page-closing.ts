@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { DevToolsSession } from '../engine/dev-tools.ts'
-import type { Page } from '../messages/ipc-main.ts'
+import type { Page } from './page.ts'
 
 /** Dispatches "beforeunload" in the page. Evaluates to true if the page cancels it. */
 const askPage = `(() => {

@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { PageTarget } from '../engine/engine.ts'
-import { pagesOrigin } from '../pages.ts'
-import type { Page } from '../messages/ipc-main.ts'
+import { pagesOrigin } from '../messages/pages.ts'
+import type { Page } from './page.ts'
 
 interface Load {
   url: string

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
-import { pagesOrigin } from '../pages.ts'
-import type { Page } from '../messages/ipc-main.ts'
+import { pagesOrigin } from '../messages/pages.ts'
+import type { Page } from './page.ts'
 
 /** The pages' `localStorage`, for windows to which Chromium gives none. */
 class SharedStorage {

@@ -1,10 +1,9 @@
 import type { MenuItemConstructorOptions } from 'electron'
+import type { EditCommand } from '../windows/all-windows.ts'
 
 type Role = NonNullable<MenuItemConstructorOptions['role']>
 
-const editCommands = ['undo', 'redo', 'cut', 'copy', 'paste', 'delete', 'selectAll'] as const
-
-export type EditCommand = (typeof editCommands)[number]
+const editCommands: readonly EditCommand[] = ['undo', 'redo', 'cut', 'copy', 'paste', 'delete', 'selectAll']
 
 export const isEditCommand = (role: Role): role is EditCommand => editCommands.some((each) => each === role)
 

@@ -3,7 +3,7 @@ import type { RequestListener, ServerResponse } from 'node:http'
 import { stripTypeScriptTypes } from 'node:module'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { serveFile } from '../pages.ts'
+import { serveFile } from './pages.ts'
 
 const pages = path.join(import.meta.dirname, '../own-pages')
 const plexSans = path.dirname(fileURLToPath(import.meta.resolve('@ibm/plex-sans/package.json')))

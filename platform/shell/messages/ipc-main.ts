@@ -1,24 +1,16 @@
 import { EventEmitter } from 'node:events'
-import type { DevToolsSession } from '../engine/dev-tools.ts'
 import type { MessagePortMain } from './message-port-main.ts'
 
 /** A page as its messages see it. */
-export interface Page extends EventEmitter {
+export interface MessagePage extends EventEmitter {
   readonly id: number
-  readonly ipc: IpcMain
-  /** The page's own DevTools session, once the page exists. */
-  devTools(): Promise<DevToolsSession>
-  loadURL(url: string): Promise<void>
-  getURL(): string
   send(channel: string, ...args: unknown[]): void
   isCrashed(): boolean
   isDestroyed(): boolean
-  close(): void
-  destroy(): void
 }
 
 export interface IpcMainEvent {
-  readonly sender: Page
+  readonly sender: MessagePage
   readonly ports: MessagePortMain[]
   /** The answer to a synchronous message. */
   returnValue?: unknown

@@ -3,7 +3,7 @@ import * as msgpackr from 'msgpackr'
 import type { WebSocket } from 'ws'
 import { createCodec } from './create-codec.ts'
 import { createLink } from './create-link.ts'
-import type { IpcMain, IpcMainEvent, Page } from './ipc-main.ts'
+import type { IpcMain, IpcMainEvent, MessagePage } from './ipc-main.ts'
 import { MessagePortMain } from './message-port-main.ts'
 import type { PageConnection } from './page-server.ts'
 
@@ -12,7 +12,7 @@ const codec = createCodec(msgpackr)
 /** The main process's end of the connection to one page. */
 export class PageMessages implements PageConnection {
   readonly secret = randomBytes(24).toString('base64url')
-  readonly #contents: Page
+  readonly #contents: MessagePage
   /** The emitters that receive the page's messages, in order. */
   readonly #listeners: readonly IpcMain[]
   readonly #ports = new Map<number, MessagePortMain>()
@@ -22,7 +22,7 @@ export class PageMessages implements PageConnection {
   #documentId: string | undefined
   #lastPort = 0
 
-  constructor(contents: Page, listeners: readonly IpcMain[]) {
+  constructor(contents: MessagePage, listeners: readonly IpcMain[]) {
     this.#contents = contents
     this.#listeners = listeners
   }

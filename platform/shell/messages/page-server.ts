@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
-import { answerFromPages, pagesOrigin } from '../pages.ts'
+import { answerFromPages, pagesOrigin } from './pages.ts'
 import { answerFromShell } from './answer-from-shell.ts'
 
 /** The handler of one page's connection. The server finds it by the page's secret. */

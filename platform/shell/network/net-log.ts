@@ -3,7 +3,6 @@ import { once } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { app } from '../app/app.ts'
 import { webContents, type WebContents } from '../contents/web-contents.ts'
-import type { BrowserWindow } from '../windows/browser-window.ts'
 
 type Network = Protocol.Network.RequestWillBeSentEvent &
   Protocol.Network.ResponseReceivedEvent &
@@ -43,7 +42,7 @@ export const netLog = {
       throw error
     }
     file.write('{"events":[\n')
-    const onWindow = (_event: unknown, { webContents }: BrowserWindow) => void watch(webContents)
+    const onWindow = (_event: unknown, { webContents }: { webContents: WebContents }) => void watch(webContents)
     app.on('browser-window-created', onWindow)
     ends = [() => app.off('browser-window-created', onWindow)]
     for (const contents of webContents.getAllWebContents()) void watch(contents)

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { createCodec } from '../messages/create-codec.ts'
 import { createLink } from '../messages/create-link.ts'
-import { pagesOrigin } from '../pages.ts'
+import { pagesOrigin } from '../messages/pages.ts'
 import { sendSyncByPause, sendSyncByRequest } from './send-sync.ts'
 import { connectPage } from './connect-page.ts'
 import { dragWindow } from './drag-window.ts'

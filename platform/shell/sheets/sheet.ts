@@ -1,7 +1,7 @@
 import type { Point, Rectangle, Size } from 'electron'
 import { WebContents } from '../contents/web-contents.ts'
 import { runtime } from '../engine/runtime.ts'
-import { pagesOrigin } from '../pages.ts'
+import { pagesOrigin } from '../messages/pages.ts'
 import { screen } from '../screen/screen.ts'
 import type { AppWindow } from '../windows/all-windows.ts'
 import { openWindow } from '../windows/open-window.ts'

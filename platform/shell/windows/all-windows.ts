@@ -1,6 +1,7 @@
 import type { EventEmitter } from 'node:events'
 import type { Rectangle } from 'electron'
-import type { EditCommand } from '../menus/menu-roles.ts'
+
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll'
 
 /** A window as the focus, the menus and the application's end see it. */
 export interface AppWindow extends EventEmitter {

@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events'
 import { nativeImage } from '../images/native-image.ts'
-import type { Menu } from '../menus/menu.ts'
+import type { Menu } from './menu.ts'
 import { prepareToAsk } from '../sheets/ask-user.ts'
 import { whenQuiet } from '../windows/when-quiet.ts'
-import { trayArea } from './tray-area.ts'
-import type { IconPress } from './tray-icon.ts'
+import { trayArea } from '../tray/tray-area.ts'
+import type { IconPress } from '../tray/tray-icon.ts'
 
 const leftButton = 1
 const rightButton = 3

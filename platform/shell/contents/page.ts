@@ -1,0 +1,12 @@
+import type { DevToolsSession } from '../engine/dev-tools.ts'
+import type { IpcMain, MessagePage } from '../messages/ipc-main.ts'
+
+/** A page as those see it who load and close it. */
+export interface Page extends MessagePage {
+  readonly ipc: IpcMain
+  devTools(): Promise<DevToolsSession>
+  loadURL(url: string): Promise<void>
+  getURL(): string
+  close(): void
+  destroy(): void
+}
