@@ -28,7 +28,7 @@ export function openWindow({ isTransparent }: { isTransparent: boolean }): Promi
 /** Opens the next opaque window in advance, because Chromium takes longer for that than for loading most pages. */
 export function openSpareWindow(): void {
   spare ??= open(false)
-  spare.catch(() => (spare = undefined)) // The next caller retries.
+  spare.catch(() => {}) // Whoever takes the window gets the error.
 }
 
 function prepareNextWindows(): void {
