@@ -15,45 +15,41 @@ const logger = rootLogger.namespace('rc-notification-manager')
 const hideDelayMs = 400
 const offsetFromTop = 25
 
+interface OpenWindow {
+  scope: Scope
+  bwId: number
+  page: BroadcastChannel
+}
+
 /** The small window over a pair window that says whether remote control is on. It is hidden most of the time. */
 export class HintWindow {
   readonly #screenBounds: Pick<ScreenBounds, 'getZoomFactor'>
-  #open?: { scope: Scope; bwId: number; page: BroadcastChannel }
+  /** Resolves to nothing if the window couldn't be created. */
+  #window?: Promise<OpenWindow | undefined>
   #cancelHiding?: () => void
 
   constructor(screenBounds: Pick<ScreenBounds, 'getZoomFactor'>) {
     this.#screenBounds = screenBounds
   }
 
-  /** The window exists until the scope ends. Never rejects. */
-  async open(scope: Scope): Promise<void> {
-    try {
-      const zoom = await scope.wait(this.#screenBounds.getZoomFactor())
-      const width = Math.round(REMOTE_CONTROL_NOTIFICATION_WIDTH * zoom)
-      const height = Math.round(REMOTE_CONTROL_NOTIFICATION_HEIGHT * zoom)
-      const creating = creation.createWindow(REMOTE_CONTROL_NOTIFICATION, {
-        bounds: { x: 0, y: 0, width, height },
-        zoom,
-      })
-      const { bwId } = await scope.wait(creating, (ids) => void windows.close(ids.bwId))
-      const page = new BroadcastChannel(REMOTE_CONTROL_NOTIFICATION)
-      this.#open = { scope, bwId, page }
-      scope.add(() => {
-        this.#open = undefined
-        page.close()
-      })
-    } catch (error) {
+  /** Creates the window, unless there is one. It exists until the scope ends. */
+  open(scope: Scope): void {
+    if (this.#window || scope.hasEnded) return
+    scope.add(() => (this.#window = undefined))
+    this.#window = this.#create(scope).catch((error: unknown) => {
       if (!scope.hasEnded) logger.report('Failed to create the remote-control hint', error)
-    }
+      return undefined
+    })
   }
 
   async updateRemoteControlHint(hint: RemoteControlHint): Promise<void> {
     const { visible, timeout, remoteControlEnabled, bounds, mediaSourceId } = hint
-    if (!this.#open) {
+    const window = await this.#window
+    if (!window) {
       if (visible) logger.report('Cannot show notification, no bwId')
       return
     }
-    const { scope, bwId, page } = this.#open
+    const { scope, bwId, page } = window
     if (remoteControlEnabled !== undefined) {
       page.postMessage({ state: remoteControlEnabled } satisfies RemoteControlHintState)
     }
@@ -65,6 +61,17 @@ export class HintWindow {
     if (bounds) await moveOver(bwId, bounds)
     await windows.showInactive(bwId)
     if (mediaSourceId) await windows.moveAbove(bwId, mediaSourceId)
+  }
+
+  async #create(scope: Scope): Promise<OpenWindow> {
+    const zoom = await scope.wait(this.#screenBounds.getZoomFactor())
+    const width = Math.round(REMOTE_CONTROL_NOTIFICATION_WIDTH * zoom)
+    const height = Math.round(REMOTE_CONTROL_NOTIFICATION_HEIGHT * zoom)
+    const creating = creation.createWindow(REMOTE_CONTROL_NOTIFICATION, { bounds: { x: 0, y: 0, width, height }, zoom })
+    const { bwId } = await scope.wait(creating, (ids) => void windows.close(ids.bwId))
+    const page = new BroadcastChannel(REMOTE_CONTROL_NOTIFICATION)
+    scope.add(() => page.close())
+    return { scope, bwId, page }
   }
 }
 

@@ -15,7 +15,8 @@ vi.mock('@orvelle/lib-ipc/contracts/gallery.ts', () => ({ galleryClient: () => p
 vi.mock('@orvelle/lib-ipc/contracts/settings.ts', () => ({ settingsClient: () => pages }))
 
 const session = { scope: vi.fn(() => new Scope()), leaveSession: vi.fn(async () => {}) }
-const inSession = ['gallery', 'orvelle-overlay', 'orvelle-overlay', 'remote-control-notification', 'settings']
+const atRest = ['orvelle-overlay', 'orvelle-overlay', 'settings']
+const inSession = ['gallery', 'orvelle-overlay', 'orvelle-overlay', 'settings']
 let frontend: Frontend
 
 const kinds = () => desktop.kinds.sort()
@@ -43,8 +44,22 @@ test('two starts open one set of windows, and closing takes them all, the tutori
   await frontend.sessionWindows.closeSharingWindow()
   await vi.advanceTimersByTimeAsync(1000)
   await frontend.placement.repositionWindowsOnNewDisplay()
-  expect([kinds(), desktop.registry.get('gallery')]).toEqual([['settings'], undefined])
+  expect([kinds(), desktop.registry.get('gallery')]).toEqual([atRest, undefined])
   expect(pages.sharingFinished).toHaveBeenCalledOnce()
+})
+
+test('the overlays hide between sessions, and each display that has changed gets a new one', async () => {
+  const overlays = () =>
+    [...desktop.windows].flatMap(([id, { kind, isHidden }]) => (kind === 'orvelle-overlay' ? [{ id, isHidden }] : []))
+  await start()
+  const [first, second] = overlays()
+  await frontend.sessionWindows.closeSharingWindow()
+  expect(overlays()).toEqual([first, second].map((overlay) => ({ ...overlay, isHidden: true })))
+
+  desktop.displays = [display(1, 0), display(2, 1280, 1920)]
+  await start()
+  expect(overlays()).toEqual([first, { id: expect.any(Number), isHidden: false }])
+  expect(overlays()[1]).not.toEqual(second)
 })
 
 test('a forced update opens nothing', async () => {
@@ -60,7 +75,7 @@ test('a failed connect leaves the session and closes the windows, even if the le
   await vi.advanceTimersByTimeAsync(800)
   expect([session.leaveSession.mock.calls.length, kinds()]).toEqual([1, inSession])
   await vi.advanceTimersByTimeAsync(5000)
-  expect(kinds()).toEqual(['settings'])
+  expect(kinds()).toEqual(atRest)
 })
 
 test('a failed connect does not close the session that has followed it', async () => {

@@ -12,7 +12,6 @@ import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 import type { Dialogs } from './dialogs.ts'
-import type { HintWindow } from './hint-window.ts'
 import type { MainMenuWindow } from './main-menu-window.ts'
 import type { OverlayWindows } from './overlay-windows.ts'
 import type { SessionWindow } from './session-window.ts'
@@ -36,8 +35,7 @@ interface SessionWindowsDeps {
   session: SessionExit
   sessionWindow: Pick<SessionWindow, 'id' | 'open' | 'close' | 'show' | 'hide'>
   mainMenu: Pick<MainMenuWindow, 'settings' | 'show' | 'hide'>
-  overlays: Pick<OverlayWindows, 'open' | 'close'>
-  hint: Pick<HintWindow, 'open'>
+  overlays: Pick<OverlayWindows, 'show' | 'hide'>
   toast: Pick<SharingNotificationController, 'closeNotification'>
   dialogs: Pick<Dialogs, 'closeDialog'>
   tutorial: Pick<TutorialWindows, 'closeOnboardingGame'>
@@ -86,7 +84,7 @@ export class SessionWindows {
     await this.#changes.add(async () => {
       await sessionWindow.close()
       toast.closeNotification()
-      await Promise.all([overlays.close(), tutorial.closeOnboardingGame()])
+      await Promise.all([overlays.hide(), tutorial.closeOnboardingGame()])
       Promise.all([mainMenu.settings?.gotoUserView(), mainMenu.show(), mainMenu.settings?.sharingFinished()]).catch(
         (error: unknown) => reportError('Error returning to the main menu after a session.', error),
       )
@@ -123,7 +121,6 @@ export class SessionWindows {
     scope.add(ownTransport().whenGone(wcId, () => void this.#abandon(scope)))
 
     void mainMenu.hide()
-    void this.#deps.hint.open(scope)
     scope.after(showDelayMs, () => void sessionWindow.show())
     galleryClient()
       .connectToOrvelle({ ...request, localUser: userProfile })
@@ -134,7 +131,7 @@ export class SessionWindows {
         logger.report(`startOrvelleSession(): sharing.connectToOrvelle() failed: ${error}`, error)
         scope.after(failedConnectDelayMs, () => void this.#abandon(scope))
       })
-    await this.#deps.overlays.open()
+    await this.#deps.overlays.show()
   }
 
   /** Ends the session and closes its windows, unless another caller closes them first. */

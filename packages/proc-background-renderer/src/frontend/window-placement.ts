@@ -19,7 +19,7 @@ interface PlacementDeps {
   mainMenu: PlacedWindow
   sessionWindow: PlacedWindow
   dialogs: PlacedWindow
-  overlays: Pick<OverlayWindows, 'open'>
+  overlays: Pick<OverlayWindows, 'show'>
 }
 
 /** Makes the working display follow a window, or the windows follow the working display. */
@@ -56,7 +56,7 @@ export class WindowPlacement {
       ({ width }) =>
         maybeGetPersistedSharingBounds(display) ?? { x: workArea.x + workArea.width - width, y: workArea.y },
     )
-    if (sessionWindow.id !== undefined) await overlays.open()
+    if (sessionWindow.id !== undefined) await overlays.show()
     await move(dialogs, (size) => centred(size, workArea))
   }
 

@@ -78,6 +78,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     conferences,
     screenBounds,
     localWindows: () => shares.allLocalWindows,
+    openHint: () => sessions.current && frontend.hint.open(sessions.current.scope),
     updateHint: (hint) => void frontend.hint.updateRemoteControlHint(hint),
   })
   const { sharing, sharingDialog, displayChanger, inSession } = composeSharing({

@@ -20,6 +20,7 @@ export const display = (displayId: number, x: number, width = 1280, height = 800
 interface FakeWindow {
   kind: string
   options: WindowCreationOptions
+  isHidden: boolean
   closed: PromiseWithResolvers<void>
 }
 
@@ -58,8 +59,8 @@ class FakeDesktop {
       subscribeToWindowEvents: async () => {},
       focus: async () => {},
       isFocused: async () => false,
-      showInactive: async () => {},
-      hide: async () => {},
+      showInactive: async (id) => void (this.windows.get(id)!.isHidden = false),
+      hide: async (id) => void (this.windows.get(id)!.isHidden = true),
       getBounds: async (id) => this.windows.get(id)?.options.bounds ?? null,
       getMediaSourceId: async (id) => (this.windows.has(id) ? `window:${id * 10}:0` : undefined),
       onClosed: (id) => this.windows.get(id)?.closed.promise ?? Promise.reject(new Error(`No Browserwindow ${id}`)),
@@ -101,7 +102,7 @@ class FakeDesktop {
   async #createWindow(kind: string, options: WindowCreationOptions): Promise<WindowIds> {
     await this.loading
     const id = ++this.#lastId
-    this.windows.set(id, { kind, options, closed: Promise.withResolvers() })
+    this.windows.set(id, { kind, options, isHidden: false, closed: Promise.withResolvers() })
     return { bwId: id, wcId: id + 1000 }
   }
 }

@@ -13,16 +13,26 @@ interface HintedSurface {
   readonly window?: Pick<PairWindow, 'nativeId' | 'mediaSourceId' | 'bounds'>
 }
 
+export interface HintSurroundings {
+  /** Makes the hint's window, unless it exists. */
+  openHint(): void
+  updateHint(hint: RemoteControlHint): void
+  localWindows(): readonly WindowData[]
+}
+
 /** Decides when the hint that says whether remote control is on shows, and over which pair window. */
 export class RemoteControlHints {
-  readonly #updateHint: (hint: RemoteControlHint) => void
-  readonly #localWindows: () => readonly WindowData[]
+  readonly #surroundings: HintSurroundings
   /** The surface under the pointer. */
   #tracked: HintedSurface | undefined
 
-  constructor(updateHint: (hint: RemoteControlHint) => void, localWindows: () => readonly WindowData[]) {
-    this.#updateHint = updateHint
-    this.#localWindows = localWindows
+  constructor(surroundings: HintSurroundings) {
+    this.#surroundings = surroundings
+  }
+
+  /** Hints over a surface follow, so their window must be there in time. */
+  prepare(): void {
+    this.#surroundings.openHint()
   }
 
   mouseEntered(surface: HintedSurface): void {
@@ -41,7 +51,7 @@ export class RemoteControlHints {
   onMousePositionChanged(point: Point): void {
     if (!this.#tracked) return
     // The pointer passes through overlays and share boxes.
-    const solid = this.#localWindows().filter((local) => isPublishedWindow(local) && !local.mainShareBox)
+    const solid = this.#surroundings.localWindows().filter((local) => isPublishedWindow(local) && !local.mainShareBox)
     const under = solid.filter((local) => pointInRect(toRect(local), point))
     if (minBy(under, ({ order }) => order)?.id !== this.#tracked.window?.nativeId) this.close(this.#tracked)
   }
@@ -54,7 +64,7 @@ export class RemoteControlHints {
 
   #show({ mode, window }: HintedSurface): void {
     const remoteControlEnabled = mode === WindowMode.CONTROL
-    this.#updateHint({
+    this.#surroundings.updateHint({
       id: window?.nativeId ?? 0,
       mediaSourceId: window?.mediaSourceId,
       remoteControlEnabled,
@@ -65,6 +75,6 @@ export class RemoteControlHints {
   }
 
   #hide(): void {
-    this.#updateHint({ id: 0, bounds: null, visible: false, timeout: null })
+    this.#surroundings.updateHint({ id: 0, bounds: null, visible: false, timeout: null })
   }
 }

@@ -21,7 +21,7 @@ const logger = rootLogger.namespace('shared-window')
 const inputDelayMs = 1000
 
 export interface SurfaceContext extends InputContext {
-  hints: Pick<RemoteControlHints, 'mouseEntered' | 'modeChanged' | 'close'>
+  hints: Pick<RemoteControlHints, 'prepare' | 'mouseEntered' | 'modeChanged' | 'close'>
 }
 
 /** One window, display or terminal of another member, from its first record until its scope ends. */
@@ -121,6 +121,7 @@ export class Surface implements RemoteSurface {
 
   #showHints(window: PairWindow): void {
     const { hints, modes } = this.#context
+    hints.prepare()
     this.scope.add(listenToInput(window.ids.wcId, 'onmouseenter', () => hints.mouseEntered(this)))
     this.scope.on(modes, 'mode-change', (canonicalId) => {
       if (canonicalId === this.canonicalId) hints.modeChanged(this)

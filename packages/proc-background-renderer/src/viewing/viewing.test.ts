@@ -49,6 +49,7 @@ beforeEach(() => {
     },
     screenBounds: { display: display(1, 0) },
     localWindows: () => localWindows,
+    openHint: () => {},
     updateHint: (hint) => hints.push(hint),
   })
   viewing.startSession(scope, true)

@@ -3,18 +3,12 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { SessionInProgress } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import {
-  type RemoteControlHint,
-  type RemoteWindowInfo,
-  SurfaceType,
-  type WindowData,
-  WindowMode,
-} from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { type RemoteWindowInfo, SurfaceType, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { DelegatingEventEmitter, EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { Peer } from '../peers/peer.ts'
-import { RemoteControlHints } from './remote-control-hints.ts'
+import { type HintSurroundings, RemoteControlHints } from './remote-control-hints.ts'
 import { RemoteSurfaces } from './remote-surfaces.ts'
 import { showSharingOverlay } from './sharing-overlay.ts'
 import type { InputContext } from './surface-input.ts'
@@ -27,14 +21,12 @@ import { WindowModes } from './window-modes.ts'
 
 const logger = rootLogger.namespace('session-api')
 
-interface ViewingDeps {
+interface ViewingDeps extends HintSurroundings {
   sessions: { readonly current?: Pick<SessionInProgress, 'inlineWindowControls'> }
   events: Pick<DelegatingEventEmitter<EventsOf<SessionApi>>, 'emit'>
   following: Followed
   conferences: Pick<JitsiFacade, 'attachStreamToWindow' | 'selectTrackForUser'>
   screenBounds: Pick<ScreenBoundsRecord, 'display'>
-  localWindows(): readonly WindowData[]
-  updateHint(hint: RemoteControlHint): void
 }
 
 /** Everything that the other members share, as it is shown on this desktop. */
@@ -53,7 +45,7 @@ export class Viewing {
 
   constructor(deps: ViewingDeps) {
     this.#deps = deps
-    this.hints = new RemoteControlHints(deps.updateHint, deps.localWindows)
+    this.hints = new RemoteControlHints(deps)
     this.#following = new WindowFollowing(deps.following, this.surfaces, this.#localOrder)
   }
 
