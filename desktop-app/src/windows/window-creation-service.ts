@@ -2,6 +2,7 @@ import assert from 'node:assert'
 import { orvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
 import { guestKeystrokesChannel } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
 import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
+import { userPointer } from '@orvelle/lib-ipc/contracts/user-pointer.ts'
 import type { WindowCreationService as Contract } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
@@ -67,7 +68,9 @@ export class WindowCreationService implements Hosted<Contract> {
 
   /** Only this window's page can ask for the key of the stored sign-in and for the window list, and type into a shell. */
   async createBackgroundRenderer(signInKey: string): Promise<WindowHandle> {
-    restrictRelay(guestKeystrokesChannel, (sender) => this.#manager.kindOf(sender) === 'background-renderer')
+    const isBackground = (sender: number) => this.#manager.kindOf(sender) === 'background-renderer'
+    restrictRelay(guestKeystrokesChannel, isBackground)
+    restrictRelay(userPointer.channel, isBackground)
     const handOverKey: WindowStep = ({ window }) =>
       window.webContents.ipc.on(signInKeyChannel, (event) => (event.returnValue = signInKey))
     const plan = { ...hiddenProcesses['background-renderer'], beforeLoad: [handOverKey, serveWindowList] }

@@ -1,5 +1,6 @@
-import { type Api, call, service } from '../rpc/service-descriptor.ts'
+import { type Api, call, events, service } from '../rpc/service-descriptor.ts'
 import type { Point } from './types/geometry.ts'
+import type { UserPointerEvents } from './user-pointer.ts'
 
 /** Pixels from the top left corner of the native window, or of the screen when there is no window. */
 export type PointerTarget = Point & { window?: number }
@@ -17,6 +18,7 @@ export interface KeyTarget {
  * the order of the calls. One that names a window reaches that window or is dropped.
  */
 export const nativeInput = service('native-input', {
+  ...events<UserPointerEvents>(),
   movePointer: call<(jid: string, target: PointerTarget) => Promise<void>>(),
   pressButton: call<(jid: string, target: PointerTarget, button: number) => Promise<void>>(),
   releaseButton: call<(jid: string, target: PointerTarget, button: number) => Promise<void>>(),

@@ -1,19 +1,33 @@
 import { pageChannel } from '../process/page-channel.ts'
 import { type Client, createProxy } from '../rpc/create-proxy.ts'
+import type { ServiceDescriptor } from '../rpc/service-descriptor.ts'
 import { getWebContentsRegistry } from '../rpc/web-contents-registry.ts'
-import { orvelleNativeRemoteControl, type OrvelleNativeRemoteControl } from './orvelle-native-remote-control.ts'
+import { orvelleNativeRemoteControl } from './orvelle-native-remote-control.ts'
+import { userPointer } from './user-pointer.ts'
 
-/** All clients in this process share the target, so one listener redirects them all after a restart. */
-const target = { ...orvelleNativeRemoteControl }
+/** The running remote-control process. All clients in this process follow it, so one listener redirects them. */
+let hostId: number
 let isFollowing = false
+const onRestart: (() => void)[] = []
 
 /** Returns a client that follows restarts of the remote-control process. */
-export function remoteControlClient(): Client<OrvelleNativeRemoteControl> {
-  const webContentsId = getWebContentsRegistry().get('remote-control')
-  if (webContentsId === undefined) throw new Error('remote-control channel not registered')
-  target.targetWebContentsId = webContentsId
+export const remoteControlClient = () => clientOf(orvelleNativeRemoteControl)
+
+/** Returns a client that hears of the user's moves also after a restart of the remote-control process. */
+export const userPointerClient = () => clientOf(userPointer)
+
+function clientOf<Service>(descriptor: ServiceDescriptor<Service>): Client<Service> {
+  const registeredId = getWebContentsRegistry().get('remote-control')
+  if (registeredId === undefined) throw new Error('remote-control channel not registered')
+  hostId = registeredId
   followRestarts()
-  return createProxy(target)
+  return createProxy({
+    ...descriptor,
+    get targetWebContentsId() {
+      return hostId
+    },
+    whenHostRestarted: (callback) => onRestart.push(callback),
+  })
 }
 
 function followRestarts(): void {
@@ -21,7 +35,8 @@ function followRestarts(): void {
   isFollowing = true
   pageChannel()?.on('remote-control:process-crashed', (_event, { newWebcontentsId }: { newWebcontentsId: number }) => {
     const message = '[remote control client] remote control process crashed, updating webcontents id'
-    console.log(message, target.targetWebContentsId, '->', newWebcontentsId)
-    target.targetWebContentsId = newWebcontentsId
+    console.log(message, hostId, '->', newWebcontentsId)
+    hostId = newWebcontentsId
+    for (const callback of onRestart) callback()
   })
 }

@@ -21,6 +21,9 @@ export class RemoteEvents {
   constructor(descriptor: ServiceDescriptor, transport: Transport) {
     this.#descriptor = descriptor
     this.#transport = transport
+    descriptor.whenHostRestarted?.(() => {
+      for (const [event, { id }] of this.#subscriptions) this.#request('subscribe', event, id)
+    })
   }
 
   on(event: string, callback: Callback): void {

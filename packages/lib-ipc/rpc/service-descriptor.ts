@@ -22,6 +22,8 @@ export interface ServiceDescriptor<Service = unknown> {
   readonly properties: Readonly<Record<string, ProxyPropertyType>>
   /** The window that hosts the service; absent for the main process. Clients read it at every request. */
   targetWebContentsId?: number
+  /** For a host that is started anew after a crash and then knows nothing of its subscriptions. */
+  whenHostRestarted?: (callback: () => void) => void
 }
 
 type TypeOf<Row> = Row extends { readonly [typeOfMember]?: () => infer Type } ? Type : never

@@ -2,6 +2,7 @@ import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-servic
 import { nativeInput } from '@orvelle/lib-ipc/contracts/native-input.ts'
 import { orvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
 import { remoteControlTelemetry } from '@orvelle/lib-ipc/contracts/remote-control-telemetry.ts'
+import { userPointer } from '@orvelle/lib-ipc/contracts/user-pointer.ts'
 import { startLogUpload } from '@orvelle/lib-ipc/helpers/start-log-upload.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
@@ -13,10 +14,9 @@ const logger = rootLogger.namespace('remote-control').namespace('startup')
 
 try {
   registerProxy(remoteControlTelemetry, { enableTolvaneLogging: startLogUpload })
-  registerProxy(
-    orvelleNativeRemoteControl,
-    remoteControlService(createProxy(nativeInput), createProxy(desktopAppService)),
-  )
+  const input = createProxy(nativeInput)
+  registerProxy(userPointer, input)
+  registerProxy(orvelleNativeRemoteControl, remoteControlService(input, createProxy(desktopAppService)))
   sendIpcReady()
 } catch (error) {
   logger.report('Failed to initialize remote control process', error)

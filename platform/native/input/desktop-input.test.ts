@@ -157,7 +157,9 @@ test('the user takes the pointer and the keyboard back from a member who holds o
   const input = await openInput()
   const other = await openWindow(800, 100)
   const { id: window } = await openWindow(100, 100)
-  await input.fetchUserPosition()
+  const moves: unknown[] = []
+  onTestFinished(input.followUser((position) => moves.push(position)))
+  await vi.waitUntil(() => moves.length === 1)
   await input.pressButton('bob', { window, x: 5, y: 5 }, 1)
   await input.movePointer('bob', { window, x: 200, y: 100 })
   await input.pressKey({ window, key: 'Control', modifiers: [] })
@@ -165,8 +167,8 @@ test('the user takes the pointer and the keyboard back from a member who holds o
   await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(control | button1), patient)
 
   user('mousemove', '900', '200')
-  expect(await input.fetchUserPosition()).toEqual({ x: 900, y: 200 })
   await vi.waitFor(async () => expect(await pointer()).toMatchObject({ rootX: 900, keyMask: 0 }), patient)
+  expect(moves.slice(1)).toEqual([{ x: 900, y: 200 }])
 
   await input.pressKey({ window, key: 'Control', modifiers: [] })
   await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(control), patient)

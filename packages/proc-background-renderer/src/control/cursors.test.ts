@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import { Scope } from '@orvelle/lib-base/scope.ts'
-import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import type { UserPointerEvents } from '@orvelle/lib-ipc/contracts/user-pointer.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import type { CursorMessage } from '@orvelle/lib-surfaces/remote-cursors.ts'
 import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
@@ -38,13 +39,13 @@ function setUp(mode: WindowMode = 'control') {
     mode,
     getWorkArea: (bounds) => ({ ...bounds, y: 40, height: 400 }),
   }
-  const samples: Point[] = []
+  const pointer = new DelegatingEventEmitter<UserPointerEvents>()
   const sent: PeerMessage[] = []
   const cursors = new Cursors({
     terminalWorkArea: () => undefined,
     sessions: { current: { scope } },
     events: { on() {} },
-    mouse: { fetchMouseEvents: async () => samples.splice(0) },
+    pointer,
     shares: {
       filteredWindows: { ...nothingShared, sharedWindows: [shared] },
       allLocalWindows: [overlay, box, makeWindow(2, { x: 300 }), shared],
@@ -54,9 +55,8 @@ function setUp(mode: WindowMode = 'control') {
   })
   cursors.startMouseMonitoring()
   const cursor = cursors.addPeer({ scope, user: bob, localUser: bob, send: (message) => sent.push(message) })
-  async function pointAt(x: number, y: number) {
-    samples.push({ x, y })
-    await vi.advanceTimersByTimeAsync(100)
+  function pointAt(x: number, y: number) {
+    pointer.emit('pointer-moved', { x, y })
     return sent.splice(0)
   }
   return { scope, cursor, posted, pointAt }
@@ -66,17 +66,17 @@ const moveOn = (id: string, x: number, y: number) =>
   ({ event: 'MOUSE_MOVE_EVENT', targetCoords: [{ x, y }], targetIds: [id] }) satisfies PeerMessage
 const out = { event: 'MOUSE_OUT_EVENT', wid: 5 }
 
-test('members learn where the user points on shared windows and pair windows, and nowhere else', async () => {
+test('members learn where the user points on shared windows and pair windows, and nowhere else', () => {
   const { pointAt } = setUp()
-  expect(await pointAt(100, 150)).toEqual([moveOn('device:window:5', 0.25, 0.5)])
-  expect(await pointAt(350, 150)).toEqual([out])
-  expect(await pointAt(360, 150)).toEqual([])
-  expect(await pointAt(1100, 240)).toEqual([moveOn('bob:window:5', 0.25, 0.5)])
-  expect(await pointAt(1100, 20)).toEqual([out])
+  expect(pointAt(100, 150)).toEqual([moveOn('device:window:5', 0.25, 0.5)])
+  expect(pointAt(350, 150)).toEqual([out])
+  expect(pointAt(360, 150)).toEqual([])
+  expect(pointAt(1100, 240)).toEqual([moveOn('bob:window:5', 0.25, 0.5)])
+  expect(pointAt(1100, 20)).toEqual([out])
 })
 
-test('a user who only watches points at nothing', async () => {
-  expect(await setUp('view').pointAt(1100, 240)).toEqual([])
+test('a user who only watches points at nothing', () => {
+  expect(setUp('view').pointAt(1100, 240)).toEqual([])
 })
 
 test("a member's cursor shows on what is shared until the member rests, leaves it or goes", () => {
