@@ -16,10 +16,14 @@ function chatPage(orvelleId: string) {
   return { page: page as unknown as WebContents, received }
 }
 
-beforeEach(() => void vi.useFakeTimers())
+const events = { onDelivered: vi.fn(), onMissingPage: vi.fn() }
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.resetAllMocks()
+})
 
 test('records that arrive within a second are delivered together, in order', () => {
-  const batches = new ChatBatches(() => undefined)
+  const batches = new ChatBatches(events)
   const { page, received } = chatPage('a')
   batches.pageSubscribed(page)
   vi.advanceTimersByTime(1000)
@@ -36,26 +40,28 @@ test('records that arrive within a second are delivered together, in order', () 
   expect(received).toEqual([['1', '2', '3'], ['4']])
 })
 
-test('records wait until a page subscribes, also after a reload', () => {
-  const batches = new ChatBatches(() => undefined)
+test('records ask for a page and wait until it subscribes, also after a reload', () => {
+  const batches = new ChatBatches(events)
   const { page, received } = chatPage('a')
   batches.add(record('1'))
   vi.advanceTimersByTime(5000)
+  expect(events.onMissingPage).toHaveBeenCalledOnce()
+  batches.add(record('2'))
   batches.pageSubscribed(page)
   vi.advanceTimersByTime(1000)
-  expect(received).toEqual([['1']])
+  expect(received).toEqual([['1', '2']])
 
   page.emit('did-start-loading')
-  batches.add(record('2'))
+  batches.add(record('3'))
   vi.advanceTimersByTime(5000)
-  expect(received).toEqual([['1']])
+  expect(received).toEqual([['1', '2']])
   batches.pageSubscribed(page)
   vi.advanceTimersByTime(1000)
-  expect(received).toEqual([['1'], ['2']])
+  expect(received).toEqual([['1', '2'], ['3']])
 })
 
 test('the records of a room never reach the chat of another one', () => {
-  const batches = new ChatBatches(() => undefined)
+  const batches = new ChatBatches(events)
   const [old, next] = [chatPage('old'), chatPage('next')]
   batches.enterRoom('old')
   batches.pageSubscribed(old.page)
@@ -70,7 +76,7 @@ test('the records of a room never reach the chat of another one', () => {
 })
 
 test('a flush delivers the last records at once, and leaves none for a later page', () => {
-  const batches = new ChatBatches(() => undefined)
+  const batches = new ChatBatches(events)
   const { page, received } = chatPage('a')
   batches.add(record('unheard'))
   batches.flush()

@@ -7,17 +7,16 @@ const batchDelayMs = 1000
 
 /** Buffers the records for the chat page and delivers them in batches, at most once a second. */
 export class ChatBatches {
-  readonly #onDelivered: () => void
+  readonly #events: { onDelivered(): void; onMissingPage(): void }
   #queue: RoutedChatRecord[] = []
   /** The chat pages that have subscribed. */
   readonly #listeners = new Set<WebContents>()
   /** The room of the running or last session; its records must not reach the chat of another one. */
   #room: string | undefined
   #timer: NodeJS.Timeout | undefined
-  #isMissingPageLogged = false
 
-  constructor(onDelivered: () => void) {
-    this.#onDelivered = onDelivered
+  constructor(events: { onDelivered(): void; onMissingPage(): void }) {
+    this.#events = events
   }
 
   add(record: RoutedChatRecord): void {
@@ -65,14 +64,9 @@ export class ChatBatches {
   #deliver(): void {
     if (!this.#queue.length) return
     const pages = [...this.#listeners].filter((page) => !page.isCrashed() && this.#isInRoom(page))
-    if (!pages.length) {
-      if (!this.#isMissingPageLogged) logger.error('No chat window found for batch delivery')
-      this.#isMissingPageLogged = true
-      return
-    }
+    if (!pages.length) return this.#events.onMissingPage()
     const batch = this.#queue
     this.#queue = []
-    this.#isMissingPageLogged = false
     for (const page of pages) {
       try {
         page.send('chat-messages-batch', batch)
@@ -80,7 +74,7 @@ export class ChatBatches {
         logger.error('Failed to send batch', { error: String(error) })
       }
     }
-    this.#onDelivered()
+    this.#events.onDelivered()
   }
 
   #isInRoom(page: WebContents): boolean {

@@ -25,7 +25,14 @@ const watch = { startsAfterMs: 300, intervalMs: 50, looks: 53 }
 
 /** The single chat window: created at the first request, then shown, hidden and navigated from room to room. */
 export class ChatWindow {
-  readonly batches = new ChatBatches(() => this.#onDelivered())
+  readonly batches = new ChatBatches({
+    onDelivered: () => this.#onDelivered(),
+    onMissingPage() {
+      const session = registeredPage('gallery')
+      if (session) session.send('chat-window-needed')
+      else logger.error('No chat window found for batch delivery')
+    },
+  })
   readonly folder = new ChatFolder(path.join(app.getPath('userData'), 'chat-data'))
   readonly #maker: WindowMaker
   readonly #windows: BrowserWindowOrvelle

@@ -53,6 +53,8 @@ export interface HubRequests {
 /** One-way messages from the hub, by the page that receives them. */
 export type PageMessages = {
   session: {
+    /** Records wait for the room's chat window. */
+    'chat-window-needed': []
     'chat-window-hidden': []
     'chat-window-shown': []
     'chat-unread-count-updated': [count: number]

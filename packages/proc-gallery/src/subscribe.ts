@@ -50,6 +50,7 @@ function subscribeToSession(scope: Scope): void {
 
 function subscribeToChat(scope: Scope): void {
   const chat = useChat()
+  scope.add(chatHub.on('chat-window-needed', chat.initializeChatWindow))
   scope.add(chatHub.on('chat-window-shown', chat.onChatWindowShown))
   scope.add(chatHub.on('chat-window-hidden', () => (chat.isChatWindowOpen = false)))
   scope.add(chatHub.on('chat-unread-count-updated', (count) => (chat.chatUnreadCount = count)))

@@ -25,6 +25,8 @@ import { useViewing } from './viewing.ts'
 type JoinRequest = Parameters<Gallery['connectToOrvelle']>[0]
 
 const windowCountLimitMs = 800
+/** Opening the chat would slow down the last steps of the join, until the members hear each other. */
+const chatDelayMs = 3000
 const slowLeaveMs = 10_000
 const repeatedLeaveMs = 1000
 const sessionsBeforeInviteYourTeam = 3
@@ -156,6 +158,7 @@ async function join({ orvelle, localUser, localAppSettings }: JoinRequest): Prom
   // The conference delivers its chat history during the join, and the hub must know the room by then.
   chatHub.send('session-started', orvelle.id)
   await session().startNewSession(localUser, orvelle, localAppSettings)
+  useRoom().stay.after(chatDelayMs, useChat().initializeChatWindow)
   if (localUser.showTour) useTutorial().offerTutorial()
   // The call works by now, and the session's next event brings this list again.
   logger.warnIfFails('Failed to list the shared windows', async () => {

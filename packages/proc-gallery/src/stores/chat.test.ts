@@ -19,9 +19,17 @@ test('the chat window starts hidden; the button shows it, which clears the count
     bounds: { x: 200, y: 100, width: 1024, height: 1256 },
     queryParams: { room: 'Kitchen', orvelleId: 'k' },
   })
-  expect(chat.$state).toEqual({ isChatWindowOpen: true, chatUnreadCount: 0 })
+  expect(chat.$state).toMatchObject({ isChatWindowOpen: true, chatUnreadCount: 0 })
 
   await chat.createChatWindow()
   expect(windowCreation.hideChatWindow).toHaveBeenCalledOnce()
   expect(chat.isChatWindowOpen).toBe(false)
+})
+
+test('a user who opens the chat before it was to open hidden keeps it, with the room of this session', async () => {
+  useRoom().orvelle = { id: 'k', name: 'Kitchen' } as OrvelleRecord
+  const chat = useChat()
+  await chat.createChatWindow()
+  await chat.initializeChatWindow() // A second request would hide the window.
+  expect(windowCreation.createWindow).toHaveBeenCalledOnce()
 })

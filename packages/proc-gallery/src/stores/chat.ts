@@ -26,11 +26,13 @@ async function requestChatWindow(options: { showOnCreate?: false } = {}): Promis
 
 /** The chat window, which the main process owns, as the chat button shows it. */
 export const useChat = defineStore('chat', {
-  state: () => ({ isChatWindowOpen: false, chatUnreadCount: 0 }),
+  state: () => ({ isChatWindowOpen: false, chatUnreadCount: 0, isWindowRequested: false }),
 
   actions: {
-    /** The chat page runs hidden from the start, so that it misses no message. */
+    /** Opens the chat page hidden. Until then, the hub keeps what arrives. */
     async initializeChatWindow() {
+      if (this.isWindowRequested) return
+      this.isWindowRequested = true
       try {
         await requestChatWindow({ showOnCreate: false })
       } catch (error) {
@@ -41,6 +43,7 @@ export const useChat = defineStore('chat', {
     /** The chat button's action; the application menu's is `toggleChat`. */
     async createChatWindow() {
       if (this.isChatWindowOpen) return this.hideChatWindow()
+      this.isWindowRequested = true
       await requestChatWindow()
       this.onChatWindowShown()
     },
@@ -60,6 +63,7 @@ export const useChat = defineStore('chat', {
     },
 
     async toggleChat() {
+      await this.initializeChatWindow() // The window may still show the last session's room.
       try {
         const { visible } = await chatHub.ask('toggle-chat-window')
         if (visible) this.chatUnreadCount = 0
