@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Size } from 'electron'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { readPixels } from '../pictures/convert-colours.ts'
 import { settled, type PictureDisplay } from '../pictures/picture-display.ts'
@@ -20,7 +21,7 @@ export class PaintedWindow {
   readonly #display: PictureDisplay
   readonly #window: number
   readonly #target: number
-  readonly #endWatch: () => void
+  readonly #scope = new Scope()
   #hostSize: Size
   #insets: Insets
   /** Rounded up to an even size because of chroma subsampling. The video may be one pixel smaller. */
@@ -45,16 +46,14 @@ export class PaintedWindow {
     this.#target = client.AllocID()
     render.CreatePicture(this.#target, this.#window, render.findVisualFormat(visual))
     this.#place()
-    const ends = [
-      x.watch(host, client.eventMask.StructureNotify!, ({ name, width, height }) => {
-        if (name === 'DestroyNotify') this.#isGone = true
-        if (name !== 'ConfigureNotify') return
-        this.#hostSize = { width, height }
-        this.#place()
-      }),
-      x.watch(this.#window, client.eventMask.Exposure!, () => this.#draw()),
-    ]
-    this.#endWatch = () => ends.forEach((end) => end())
+    const endHostWatch = x.watch(host, client.eventMask.StructureNotify!, ({ name, width, height }) => {
+      if (name === 'DestroyNotify') this.#isGone = true
+      if (name !== 'ConfigureNotify') return
+      this.#hostSize = { width, height }
+      this.#place()
+    })
+    this.#scope.add(endHostWatch)
+    this.#scope.add(x.watch(this.#window, client.eventMask.Exposure!, () => this.#draw()))
   }
 
   /** Throws if the host window no longer exists. */
@@ -87,7 +86,7 @@ export class PaintedWindow {
   }
 
   async end(): Promise<void> {
-    this.#endWatch()
+    this.#scope.end()
     this.#display.render.FreePicture(this.#target)
     this.#display.x.client.DestroyWindow(this.#window)
     await this.#picture?.end()

@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { openPictureDisplay } from '../pictures/picture-display.ts'
 import { readPlaces } from '../pictures/place-rows.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
@@ -12,10 +13,8 @@ const windows = new Map<number, PaintedWindow>()
 let parts: readonly VideoPart[] = []
 
 // Messages are handled one at a time, so that a window isn't destroyed while a frame is drawn into it.
-let turn = Promise.resolve()
-port.on('message', (message: PaintMessage) => {
-  turn = turn.then(() => handle(message))
-})
+const queue = new SerialTaskQueue()
+port.on('message', (message: PaintMessage) => void queue.add(() => handle(message)))
 
 async function handle(message: PaintMessage): Promise<void> {
   if (message.name === 'show') return show(message.parts)

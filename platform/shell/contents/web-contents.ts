@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { KeyboardInputEvent, MouseInputEvent, MouseWheelInputEvent } from 'electron'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { app } from '../app/app.ts'
 import type { DevToolsSession } from '../engine/dev-tools.ts'
 import type { CrashDetails, PageTarget } from '../engine/engine.ts'
@@ -52,7 +53,7 @@ export class WebContents extends EventEmitter {
   readonly #messages: PageMessages
   readonly #navigation = new PageNavigation(this)
   readonly #target: Promise<PageTarget>
-  readonly #ends: (() => void)[] = []
+  readonly #scope = new Scope()
   /** The target id of the open developer tools. */
   #tools: Promise<string> | undefined
   #title = ''
@@ -66,7 +67,7 @@ export class WebContents extends EventEmitter {
     const { isInternal = false, zoomFactor = 1 } = options
     this.#zoomFactor = zoomFactor
     this.#messages = new PageMessages(this, isInternal ? [this.ipc] : [this.ipc, ipcMain])
-    this.#ends.push(runtime().server.admit(this.#messages.secret, this.#messages))
+    this.#scope.add(runtime().server.admit(this.#messages.secret, this.#messages))
     this.#target = target.then((found) => this.#prepare(found, options))
     this.#target.catch((error: unknown) => {
       if (!this.#isDestroyed) console.error('A window could not be opened', error)
@@ -206,7 +207,7 @@ export class WebContents extends EventEmitter {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
     this.closeDevTools()
-    for (const end of this.#ends) end()
+    this.#scope.end()
     this.#messages.disconnect()
     this.#navigation.abort()
     allContents.delete(this.id)
@@ -218,8 +219,8 @@ export class WebContents extends EventEmitter {
     const { id, session } = target
     const { isInternal, isTransparent = false, isDraggable = false, captionButtons } = options
     session.events.once('ended', () => this.end())
-    const endWatch = runtime().engine.watchCrash(id, (details) => this.#crashed(details))
-    this.#ends.push(endWatch, followTheme(session))
+    this.#scope.add(runtime().engine.watchCrash(id, (details) => this.#crashed(details)))
+    this.#scope.add(followTheme(session))
     this.on('did-navigate', () => (this.#isCrashed = false))
     this.on('did-finish-load', () => void this.#findProcess(target))
     holdClosing(this, session)

@@ -1,11 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { XDisplay } from '../x11/x-display.ts'
 
 const fromPager = 2
 const above = 0
 const windowManagerLimitMs = 1000
 
-let lastMove = Promise.resolve()
+const moves = new SerialTaskQueue()
 
 /** Raises a window to the top of its level. */
 export function raise(x: XDisplay, window: number): void {
@@ -17,7 +18,7 @@ export function raise(x: XDisplay, window: number): void {
  * windows that belong higher, in their order. Moves take turns, because each starts from the result of the last.
  */
 export function stackAbove(x: XDisplay, window: number, sibling: number): Promise<void> {
-  lastMove = lastMove.then(async () => {
+  return moves.add(async () => {
     await windowManagerCaughtUp(x)
     const bottomToTop = await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')
     if (!bottomToTop.includes(sibling) || !bottomToTop.includes(window)) return
@@ -26,7 +27,6 @@ export function stackAbove(x: XDisplay, window: number, sibling: number): Promis
     if (!higher.includes(window)) raise(x, window)
     for (const other of higher) if (other !== window) raise(x, other)
   })
-  return lastMove
 }
 
 /** If the focused window rises before `until` settles, raises the windows that covered it over it again. */

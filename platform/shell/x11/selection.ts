@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { ask, type XDisplay } from './x-display.ts'
 
 const selectionNotify = 31 // XFixes gives its own notice the same name
@@ -23,9 +24,9 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
   readonly #x: XDisplay
   readonly #atoms: Atoms
   readonly #window: number
+  readonly #reads = new SerialTaskQueue()
   /** What we offer while we are the owner. */
   #offer?: Promise<Map<number, Buffer>>
-  #reads: Promise<unknown> = Promise.resolve()
   #onAnswer?: (event: X11Event) => void
 
   private constructor(x: XDisplay, atoms: Atoms) {
@@ -67,9 +68,7 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
 
   /** Undefined when there is no owner, or when it lacks the format or doesn't answer. */
   read(format: string): Promise<Buffer | undefined> {
-    const result = this.#reads.then(() => this.#convert(format))
-    this.#reads = result.catch(() => {}) // The caller gets the error.
-    return result
+    return this.#reads.add(() => this.#convert(format))
   }
 
   async #convert(format: string): Promise<Buffer | undefined> {
