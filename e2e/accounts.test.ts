@@ -11,7 +11,6 @@ import { Person } from './fixtures/services/person.ts'
 import { expectErrors } from './logged-errors.ts'
 
 const port = 22310
-const patience = { timeout: 15_000 }
 
 /** Starts a separate application for each name. The same folder and name restart the same installation. */
 async function open(display: string, folder: string, name: string): Promise<Person> {
@@ -63,7 +62,7 @@ test('two people find each other in a room, call each other, and find everything
       services.auth.on(`email-verified:${uid}`, (uid) => (services.heard.verified = uid))
     }, user.uid)
     await fetch(await cloud.linkMailedTo(user.email!))
-    await expect.poll(() => person.do(() => services.heard.verified), patience).toBe(user.uid)
+    await expect.poll(() => person.do(() => services.heard.verified)).toBe(user.uid)
     await comeOnline(person, user)
   }
 
@@ -81,17 +80,17 @@ test('two people find each other in a room, call each other, and find everything
     [invite, bobsProfile] as const,
   )
   expect(joined).toMatchObject({ orvelle: { id: room.id, members: [annsProfile.uid, bobsProfile.uid] } })
-  for (const person of [ann, bob]) await expect.poll(roomsOf(person), patience).toEqual([room.id])
+  for (const person of [ann, bob]) await expect.poll(roomsOf(person)).toEqual([room.id])
 
   // They see each other come and go, also when one of them crashes.
-  await expect.poll(statusOf(bobsProfile.uid, ann), patience).toBe('available')
-  await expect.poll(statusOf(annsProfile.uid, bob), patience).toBe('available')
+  await expect.poll(statusOf(bobsProfile.uid, ann)).toBe('available')
+  await expect.poll(statusOf(annsProfile.uid, bob)).toBe('available')
   await bob.application.kill()
-  await expect.poll(statusOf(bobsProfile.uid, ann), patience).toBe('offline')
+  await expect.poll(statusOf(bobsProfile.uid, ann)).toBe('offline')
   bob = await open(there, folder, 'bob')
   expect(await bob.do(() => services.auth.detectLoggedInUser())).toMatchObject({ uid: bobsProfile.uid, name: 'Bob' })
   await comeOnline(bob, bobsProfile)
-  await expect.poll(statusOf(bobsProfile.uid, ann), patience).toBe('available')
+  await expect.poll(statusOf(bobsProfile.uid, ann)).toBe('available')
 
   // A call is answered, another one cancelled.
   const call = () =>
@@ -100,7 +99,7 @@ test('two people find each other in a room, call each other, and find everything
       bobsProfile.uid,
     ] as const)
   await call()
-  await expect.poll(callOf(bob, 'incoming'), patience).toMatchObject({ call: { status: 'pending' } })
+  await expect.poll(callOf(bob, 'incoming')).toMatchObject({ call: { status: 'pending' } })
   const { id } = (await callOf(bob, 'incoming')())!
   await bob.do(([user, caller, id]) => services.cloud.acceptCall(user, caller, id), [
     bobsProfile,
@@ -108,15 +107,15 @@ test('two people find each other in a room, call each other, and find everything
     id,
   ] as const)
   const answered = { id, call: { users: { [bobsProfile.uid]: { status: 'accepted' } } } }
-  await expect.poll(callOf(ann, 'outgoing'), patience).toMatchObject(answered)
+  await expect.poll(callOf(ann, 'outgoing')).toMatchObject(answered)
   await ann.do(([user, id]) => services.cloud.confirmCall(user, id), [annsProfile, id] as const)
-  await expect.poll(callOf(bob, 'incoming'), patience).toMatchObject({ id, call: { status: 'accepted' } })
+  await expect.poll(callOf(bob, 'incoming')).toMatchObject({ id, call: { status: 'accepted' } })
   const cancelledRoom = await call()
   const isCancelled = async () => (await callOf(bob, 'incoming')())?.call.orvelle.id === cancelledRoom.id
-  await expect.poll(isCancelled, patience).toBe(true)
+  await expect.poll(isCancelled).toBe(true)
   const second = (await callOf(ann, 'outgoing')())!
   await ann.do(([user, id]) => services.cloud.cancelCall(user, id), [annsProfile, second.id] as const)
-  await expect.poll(isCancelled, patience).toBe(false)
+  await expect.poll(isCancelled).toBe(false)
 
   // All processes are killed, and the data survives the restart.
   await Promise.all([ann.application.kill(), bob.application.kill()])
@@ -130,9 +129,9 @@ test('two people find each other in a room, call each other, and find everything
     const found = await person.do(() => services.auth.detectLoggedInUser())
     expect(found).toMatchObject({ uid: user.uid, name: user.name, emailVerified: true })
     await comeOnline(person, user)
-    await expect.poll(roomsOf(person), patience).toContain(room.id)
+    await expect.poll(roomsOf(person)).toContain(room.id)
   }
-  await expect.poll(statusOf(bobsProfile.uid, ann), patience).toBe('available')
+  await expect.poll(statusOf(bobsProfile.uid, ann)).toBe('available')
 
   // A third user on Bob's machine can access nothing, even knowing every id.
   await bob.do(async (user) => {
@@ -166,5 +165,5 @@ test('two people find each other in a room, call each other, and find everything
   )
   for (const answer of attempts) expect(answer).toMatch(/not allowed|not a member|not met/)
   const roomsOfEve = () => eve.do((eve) => services.cloud.fetchOrvellesOfUser(eve), evesProfile)
-  await expect.poll(roomsOfEve, patience).toEqual([])
+  await expect.poll(roomsOfEve).toEqual([])
 }, 180_000)

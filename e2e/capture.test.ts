@@ -3,10 +3,11 @@ import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { WindowVideoRenderer } from '@orvelle/webrtc/window-video-renderer.ts'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { carryDirectly } from './fixtures/capture/carry-directly.ts'
 import { ColouredWindow, colourAt, type Field } from './fixtures/capture/coloured-window.ts'
 import { shareDesktop, steer, windowsOf } from './fixtures/capture/share-desktop.ts'
+import { keepTrying } from './patience.ts'
 
 const displays = await Promise.all([startVirtualDisplay(), startVirtualDisplay()])
 const [there, here] = (await Promise.all(displays.map(({ display }) => XDisplay.open(display)))) as [XDisplay, XDisplay]
@@ -39,15 +40,12 @@ async function openPair(remoteId: number, place: Omit<Field, 'color'>) {
 async function expectColour(x: XDisplay, color: number, ...points: [left: number, top: number][]) {
   const differenceTo = (seen: number) =>
     Math.max(...[0, 8, 16].map((shift) => Math.abs(((color >> shift) & 255) - ((seen >> shift) & 255))))
-  await vi.waitFor(
-    async () => {
-      for (const [left, top] of points) {
-        const seen = await colourAt(x, left, top)
-        expect(differenceTo(seen), `${left},${top} is ${seen.toString(16)}`).toBeLessThan(16)
-      }
-    },
-    { timeout: 10_000, interval: 50 },
-  )
+  await keepTrying(async () => {
+    for (const [left, top] of points) {
+      const seen = await colourAt(x, left, top)
+      expect(differenceTo(seen), `${left},${top} is ${seen.toString(16)}`).toBeLessThan(16)
+    }
+  })
 }
 
 test('a covered window is shown pixel-exact, also after it was resized, hidden and closed', async () => {
@@ -72,7 +70,7 @@ test('a covered window is shown pixel-exact, also after it was resized, hidden a
 
   shared.close()
   const shown = renderer.getFrameCount()
-  await vi.waitFor(() => expect(renderer.getFrameCount()).toBeGreaterThan(shown + 2))
+  await expect.poll(() => renderer.getFrameCount()).toBeGreaterThan(shown + 2)
   await expectColour(here, orange, [325, 260])
 
   renderer.setWorkArea({ top: 0, left: 0, bottom: 0, right: 0 })
@@ -132,8 +130,12 @@ test('a whole display is shown, with a border for its sharer, and stopping leave
   await steer(stream, { orvelleIsCapturer: true, orvelleForceEnd: true })
   expect(await colourAt(there, 2, 2)).not.toBe(orange)
   await steer(stream, share)
-  const shown = renderer.getFrameCount()
-  await sleep(1000)
-  expect(renderer.getFrameCount()).toBeLessThanOrEqual(shown + 1)
+  const framesOfChange = async () => {
+    const shown = renderer.getFrameCount()
+    window.fill(shown % 2 ? blue : white)
+    await sleep(1000)
+    return renderer.getFrameCount() - shown
+  }
+  await expect.poll(framesOfChange).toBe(0) // Some may still be on their way.
   renderer.stopRenderingToWindow()
 })

@@ -10,7 +10,6 @@ import { ColouredWindow, colourAt, colourDistance } from './fixtures/capture/col
 
 const colours = { blue: 0x3060c0, orange: 0xf08020, green: 0x20a040, red: 0xe01010 }
 const { blue, orange, green, red } = colours
-const patience = { timeout: 10_000 }
 
 /** Captures a display of its own, and notes which colours each single frame has, before any coding. */
 async function watchFrames() {
@@ -38,9 +37,9 @@ async function watchFrames() {
     show: (request: Partial<CaptureRequest>) => capture.show({ ...nothing, ...request }),
     async nextFrames() {
       const before = count
-      await expect.poll(() => count, patience).toBeGreaterThan(before + 3)
+      await expect.poll(() => count).toBeGreaterThan(before + 3)
     },
-    expectFrame: (width: number, ...colours: string[]) => expect.poll(() => last, patience).toEqual({ width, colours }),
+    expectFrame: (width: number, ...colours: string[]) => expect.poll(() => last).toEqual({ width, colours }),
   }
 }
 
@@ -63,7 +62,7 @@ test('a window never shows what covers it, and its menu only while that is open'
 test('a window or menu shows only what its program has painted, however late that is', async () => {
   const { x, show, expectFrame, nextFrames, everSeen } = await watchFrames()
   await ColouredWindow.open(x, { x: 0, y: 0, width: 1600, height: 900, color: red })
-  await expect.poll(() => colourAt(x, 200, 200), patience).toBe(red)
+  await expect.poll(() => colourAt(x, 200, 200)).toBe(red)
   const window = await ColouredWindow.open(x, { x: 100, y: 100, width: 400, height: 300 })
   show({ windows: [window.id] })
   await expectFrame(400)
@@ -82,7 +81,7 @@ test('a window or menu shows only what its program has painted, however late tha
 
   // Both now appear over the red window: the menu for the first time, the window as after it was minimized.
   window.hide()
-  await expect.poll(() => colourAt(x, 200, 200), patience).toBe(red)
+  await expect.poll(() => colourAt(x, 200, 200)).toBe(red)
   window.show()
   const menu = await ColouredWindow.open(x, { x: 150, y: 150, width: 100, height: 100 })
   show({ windows: [window.id], attachedWindows: [menu.id] })
@@ -112,7 +111,7 @@ test('a display and a share box show all that lies in them but our overlay; a pa
   const [display] = await readDisplays(x)
   show({ display: { id: display!.id, borderColor: red } })
   await expectFrame(1600, 'blue', 'orange')
-  await expect.poll(() => colourAt(x, 2, 2), patience).toBe(red)
+  await expect.poll(() => colourAt(x, 2, 2)).toBe(red)
 
   show({ windows: [box.id] })
   await expectFrame(400, 'blue')

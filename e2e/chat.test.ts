@@ -113,7 +113,7 @@ test('two files at once and a voice note arrive byte for byte, also in a hidden 
   await ann.page.getByText('Uploading').first().waitFor()
   for (const chat of [bob, cid]) {
     const files = chat.message('Two plans').getByLabel('Open File')
-    await expect.poll(() => files.count(), { timeout: 90_000 }).toBe(2)
+    await expect.poll(() => files.count()).toBe(2)
     expect((await digestsOf(chat, '_plan.pdf')).sort()).toEqual([first, second].map(digestOf).sort())
     expect(await chat.message('Two plans').locator('.attachment-size').allTextContents()).toEqual(['5 MB', '2.86 MB'])
   }

@@ -9,7 +9,6 @@ import { Application } from './application.ts'
 import { Person } from './fixtures/services/person.ts'
 import { expectErrors } from './logged-errors.ts'
 
-const patience = { timeout: 10_000 }
 let display: string
 
 beforeAll(async () => {
@@ -58,7 +57,7 @@ test('a user signs in through the browser, and only the background process can r
       (error) => (services.heard.profile = String(error)),
     )
   }, address)
-  await expect.poll(openedPage, patience).toBe(`${address}/google/v2/index.html?username=a%40b.c`)
+  await expect.poll(openedPage).toBe(`${address}/google/v2/index.html?username=a%40b.c`)
   cloud.accounts.markVerified((await cloud.accounts.create('a@b.c', 'secret', undefined)).uid)
   const form = new URLSearchParams({ email: 'a@b.c', password: 'secret', action: 'sign-in' })
   const page = await (await fetch(await openedPage(), { method: 'POST', body: form })).text()
@@ -67,7 +66,7 @@ test('a user signs in through the browser, and only the background process can r
     await person.do((id) => services.auth.authCredentialsReceived(id), id)
   }
   const profile = { email: 'a@b.c', emailVerified: true, showTour: true }
-  await expect.poll(() => person.do(() => services.heard.profile), patience).toMatchObject(profile)
+  await expect.poll(() => person.do(() => services.heard.profile)).toMatchObject(profile)
   await expect.poll(() => cloud.documents.get(`login-tokens/${token}`)).toBeUndefined()
 
   const stored = await person.do(() => Object.keys(localStorage).filter((name) => name.includes('authUser')))
@@ -83,11 +82,11 @@ test("the cloud's management requests are delivered one at a time", async () => 
   }, user.uid)
   const request = (action: string, deviceId?: string) => ({ action, uid: user.uid, actedOn: false, deviceId })
   const requests = [request('leave-session', 'another'), request('leave-session'), request('log-out')]
-  await expect.poll(() => person.application.log('renderer.log'), patience).toContain('Received user management update')
+  await expect.poll(() => person.application.log('renderer.log')).toContain('Received user management update')
   cloud.documents.put(`user-management/${user.uid}`, { requests: JSON.parse(JSON.stringify(requests)) })
   setImmediate(() => cloud.documents.patch(`user-management/${user.uid}`, { note: 'changed before the mark' }))
   const heard = () => person.do(() => (services.heard.requests as UserManagementRequest[]).map(({ action }) => action))
-  await expect.poll(heard, patience).toEqual(['leave-session', 'log-out'])
+  await expect.poll(heard).toEqual(['leave-session', 'log-out'])
   const { requests: marked } = cloud.documents.get(`user-management/${user.uid}`)!.data
   expect(marked).toMatchObject([{ actedOn: false }, { actedOn: true }, { actedOn: true }])
 })
@@ -124,13 +123,13 @@ test('a device is marked offline with every lost connection, not only the first'
   const farewells = async () =>
     (await person.application.log('renderer.log')).split('Added fallback value in case of disconnect').length - 1
   for (let time = 1; time <= 2; time++) {
-    await expect.poll(isOnline, patience).toBe(true)
-    await expect.poll(farewells, patience).toBe(time)
+    await expect.poll(isOnline).toBe(true)
+    await expect.poll(farewells).toBe(time)
     await person.do(() => services.cloud.disableRealTimeDatabase())
-    await expect.poll(isOnline, patience).toBe(false)
+    await expect.poll(isOnline).toBe(false)
     await person.do(() => services.cloud.enableRealTimeDatabase())
   }
-  await expect.poll(isOnline, patience).toBe(true)
+  await expect.poll(isOnline).toBe(true)
   await person.do(() => services.cloud.disableUserPresence())
   expect(isOnline()).toBe(false)
 })
@@ -139,7 +138,7 @@ test('remote values, pictures, API tokens and conference allocations come from t
   expectErrors('key="focusMode2024"')
   const { person, user } = await startSignedIn()
   const timeout = () => person.do(() => services.configuration.getRemoteConfigNumber('callExpirationTimeout'))
-  await expect.poll(timeout, patience).toBe(5000)
+  await expect.poll(timeout).toBe(5000)
   expect(await person.do(() => services.configuration.getUseFocusMode2024('ann'))).toBe(false)
   expect(await person.do(() => services.configuration.toDebugString())).toContain('focusMode2024 = oops\n')
 
@@ -170,7 +169,7 @@ test('remote values, pictures, API tokens and conference allocations come from t
 test('a quit leaves no local service behind', async () => {
   const application = await Application.start({ display, cloudPort: 22311 })
   const page = await application.page('settings')
-  await expect.poll(() => application.output, patience).toContain('Local cloud ready')
+  await expect.poll(() => application.output).toContain('Local cloud ready')
   await page.getByRole('button', { name: 'Close' }).click()
   expect(await application.ended).toBe(0)
   await expect.poll(() => application.processes()).toEqual([])

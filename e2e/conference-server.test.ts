@@ -49,10 +49,9 @@ function openRoom(isPeerToPeer = false, { place: placeIn }: Pick<typeof server, 
 async function expectAllSeen(people: Person[]): Promise<void> {
   for (const { id, page } of people) {
     const others = people.map((person) => person.id).filter((other) => other !== id)
-    await expect.poll(async () => (await page.evaluate(() => member.seen())).sort(), waiting).toEqual(others.sort())
+    await expect.poll(async () => (await page.evaluate(() => member.seen())).sort()).toEqual(others.sort())
   }
 }
-const waiting = { timeout: 30_000 }
 
 test('two see each other directly, three over the bridge, and two directly again', async () => {
   const { join } = openRoom(true)
@@ -62,7 +61,7 @@ test('two see each other directly, three over the bridge, and two directly again
   await expectAllSeen([ann, bob, carl])
 
   await ann.page.evaluate(() => member.mute(true))
-  await expect.poll(() => bob.page.evaluate(() => member.seen()), waiting).toEqual([carl.id])
+  await expect.poll(() => bob.page.evaluate(() => member.seen())).toEqual([carl.id])
   await ann.page.evaluate(() => member.mute(false))
   await bob.page.evaluate(() => member.replaceCamera())
   await expectAllSeen([ann, bob, carl])
@@ -96,7 +95,7 @@ test('a leave at any point of the negotiation logs no error, but a negotiation t
 
   await pages[0].evaluate(`void (RTCPeerConnection.prototype.setRemoteDescription = () => Promise.reject("Refused"))`)
   await join(pages[0], randomUUID())
-  await expect.poll(() => errors.join(), waiting).toContain('Refused')
+  await expect.poll(() => errors.join()).toContain('Refused')
 }, 180_000)
 
 test('members talk, get only the videos they want, and the first of them removes others', async () => {
@@ -106,23 +105,23 @@ test('members talk, get only the videos they want, and the first of them removes
   await ann.page.evaluate((id) => member.tell(id, 'Psst'), bob.id)
   await ann.page.evaluate(() => member.say('Hello'))
   const heard = ({ page }: Person) => page.evaluate(() => member.heard.toSorted())
-  await expect.poll(() => heard(bob), waiting).toEqual([`${ann.id}: Psst`, 'Hello'].sort())
-  await expect.poll(() => heard(carl), waiting).toEqual(['Hello'])
+  await expect.poll(() => heard(bob)).toEqual([`${ann.id}: Psst`, 'Hello'].sort())
+  await expect.poll(() => heard(carl)).toEqual(['Hello'])
 
   await ann.page.evaluate((id) => member.tell(id, 'x'.repeat(3_000_000)), bob.id)
-  await expect.poll(() => bob.page.evaluate(() => member.heard.at(-1)!.length), waiting).toBeGreaterThan(3_000_000)
+  await expect.poll(() => bob.page.evaluate(() => member.heard.at(-1)!.length)).toBeGreaterThan(3_000_000)
 
   const seenByAnn = () => ann.page.evaluate(() => member.seen())
   const constraints = { [`${carl.id}-v0`]: { maxHeight: 180 } }
   const wish = { lastN: -1, defaultConstraints: { maxHeight: 0 }, constraints }
   await ann.page.evaluate((wish) => member.want(wish), wish)
-  await expect.poll(seenByAnn, waiting).toEqual([carl.id])
+  await expect.poll(seenByAnn).toEqual([carl.id])
   await ann.page.evaluate((id) => member.want({ lastN: 1, selectedEndpoints: [id], constraints: {} }), bob.id)
-  await expect.poll(seenByAnn, waiting).toEqual([bob.id])
+  await expect.poll(seenByAnn).toEqual([bob.id])
 
   await bob.page.evaluate((id) => member.remove(id), ann.id)
   await ann.page.evaluate((id) => member.remove(id), carl.id)
-  await expect.poll(() => heard(carl), waiting).toEqual(['Hello', 'removed'])
+  await expect.poll(() => heard(carl)).toEqual(['Hello', 'removed'])
   expect(await heard(ann)).not.toContain('removed')
 }, 120_000)
 
@@ -158,7 +157,7 @@ test('a hostile member can neither deafen, mute nor flood the others, and one wh
   attacker.send(`<message ${toAnn} type="chat">${badStatistics}</message>`)
   attacker.send(`<iq ${toAnn} type="set" id="mute">${muteOrder}</iq>`)
   attacker.send(`<message to="${attacker.room}" type="groupchat"><body>Still there?</body></message>`)
-  await expect.poll(() => ann.page.evaluate(() => member.heard), waiting).toEqual(['Still there?'])
+  await expect.poll(() => ann.page.evaluate(() => member.heard)).toEqual(['Still there?'])
 
   const noise = `<message to="${attacker.room}" type="groupchat"><body>${'x'.repeat(60_000)}</body></message>`
   for (let count = 0; count < 1000; count++) attacker.send(noise)
@@ -167,7 +166,7 @@ test('a hostile member can neither deafen, mute nor flood the others, and one wh
 
   const devTools = await bob.page.context().newCDPSession(bob.page)
   devTools.send('Page.crash').catch(() => {}) // A crashed page never replies.
-  await expect.poll(() => ann.page.evaluate(() => member.seen()), waiting).toEqual([])
+  await expect.poll(() => ann.page.evaluate(() => member.seen())).toEqual([])
 }, 120_000)
 
 test('the application starts the server, restarts it when it is killed, and leaves none behind', async () => {
@@ -180,12 +179,12 @@ test('the application starts the server, restarts it when it is killed, and leav
       ({ ok }) => ok,
       () => false,
     )
-  await expect.poll(isServing, waiting).toBe(true)
+  await expect.poll(isServing).toBe(true)
   const server = application.processes().find((line) => line.includes('conference/start.ts'))!
   process.kill(parseInt(server), 'SIGKILL')
   await expect.poll(isServing).toBe(false)
-  await expect.poll(isServing, waiting).toBe(true)
+  await expect.poll(isServing).toBe(true)
 
   await application.kill()
-  await expect.poll(() => application.processes(), waiting).toEqual([])
+  await expect.poll(() => application.processes()).toEqual([])
 })

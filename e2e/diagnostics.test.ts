@@ -15,7 +15,6 @@ import { SettingsDialog } from './fixtures/settings-dialog.ts'
 import { expectErrors } from './logged-errors.ts'
 
 /** The first CPU sample comes after a minute. */
-const patience = { timeout: 120_000 }
 const chatText = 'Lunch with the auditors'
 /** No log line has these letters, their X names or their key codes for another reason. */
 const typedKeys = 'äöü'
@@ -36,7 +35,7 @@ async function watchMetrics({ application }: Member) {
   return { events, statistics }
 }
 
-test('logs, metrics and the log files of a real session arrive, and hold no secret', { timeout: 300_000 }, async () => {
+test('logs, metrics and the log files of a real session arrive, and hold no secret', async () => {
   const intake = await startLogIntake()
   onTestFinished(intake.close)
   intake.isDown = true
@@ -50,7 +49,7 @@ test('logs, metrics and the log files of a real session arrive, and hold no secr
   // The call doesn't need the intake, and what was refused comes again.
   await Promise.all(members.map((member) => member.join(room)))
   await expectPerceived(ann, ['Bob'])
-  await expect.poll(() => intake.refusalCount, patience).toBeGreaterThan(0)
+  await expect.poll(() => intake.refusalCount).toBeGreaterThan(0)
   intake.isDown = false
   await ann.click('Turn on camera')
   const shared = await startEventLog(ann, '300x200+50+50')
@@ -61,13 +60,13 @@ test('logs, metrics and the log files of a real session arrive, and hold no secr
   await pair.chooseMode('Control')
   await pair.click(0.5, 0.5)
   await bob.input.xdotool('type', typedKeys)
-  await expect.poll(shared.events, patience).toContain('-udiaeresis')
+  await expect.poll(shared.events).toContain('-udiaeresis')
   const [annsChat, bobsChat] = await Promise.all([Chat.of(ann), Chat.of(bob)])
   await bobsChat.open()
   await bobsChat.send(chatText)
   await annsChat.message(chatText).waitFor({ state: 'attached' })
 
-  await expect.poll(() => metrics.events.size, patience).toBe(5)
+  await expect.poll(() => metrics.events.size).toBe(5)
   const ids = { uid: ann.user.uid, orvelleId: room.id }
   expect(Object.fromEntries(metrics.events)).toMatchObject({
     'session-user-machine-initial-state-event': { ...ids, payload: { cpu: { numCores: expect.any(Number) } } },

@@ -3,7 +3,7 @@ import { sumBy } from 'es-toolkit'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { shareWindows, startProgram } from './fixtures/meeting/desktop.ts'
-import { expectBackInMainMenu, expectInRecord, patience } from './fixtures/meeting/expectations.ts'
+import { expectBackInMainMenu, expectInRecord } from './fixtures/meeting/expectations.ts'
 import { openMeeting } from './fixtures/meeting/team.ts'
 import { type Desk, openOffice } from './fixtures/office.ts'
 import { startUpdateServer } from './fixtures/update-server.ts'
@@ -48,7 +48,7 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
   await dialog.getByText(/^Network Quality: excellent/).waitFor()
   await dialog.getByText(/^Network Speed: (excellent|good|bad|unavailable)/).waitFor()
   await ann.input.click(dialog.getByRole('link', { name: 'here' }))
-  await expect.poll(ann.openedAddress, patience).toBe('https://orvelle.example/support')
+  await expect.poll(ann.openedAddress).toBe('https://orvelle.example/support')
   await Promise.all([dialog.waitForEvent('close'), ann.input.click(dialog.getByLabel('Close'))])
 
   const inspector = await openInspector(ann, button(window, 'View'))
@@ -72,7 +72,7 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
 
   await ann.leave()
   await section(inspector, 'session (not started)').waitFor()
-  await expect.poll(() => inspector.getByText('waiting for data...', { exact: true }).count(), patience).toBe(2)
+  await expect.poll(() => inspector.getByText('waiting for data...', { exact: true }).count()).toBe(2)
   const nextWindow = await ann.join(team.room)
   await expectStatisticsOf(inspector, await jidOfBob())
 
@@ -80,10 +80,10 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
   const column = (index: number) => timings.locator(`tr:has(.name) td:nth-child(${index})`).allInnerTexts()
   const countOfTimings = async () => sumBy(await column(3), Number)
   await timings.getByRole('combobox').selectOption('sort by rate')
-  await expect.poll(async () => isDescending((await column(4)).map(Number)), patience).toBe(true)
+  await expect.poll(async () => isDescending((await column(4)).map(Number))).toBe(true)
   const countBeforeReset = await countOfTimings()
   await button(timings, 'reset').click()
-  await expect.poll(countOfTimings, patience).toBeLessThan(countBeforeReset)
+  await expect.poll(countOfTimings).toBeLessThan(countBeforeReset)
 
   await inspector.getByText('Firebase Connection').click()
   await expectInRecord(team, ['Bob'])
@@ -97,7 +97,7 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
   await ann.application.logged('Data channel closed suddenly', 1, 'renderer.log')
   await inspector.getByLabel('Users:').fill('25')
   await button(inspector, 'Update UI').click()
-  await expect.poll(() => nextWindow.locator('.video-cell.remote').count(), patience).toBe(19)
+  await expect.poll(() => nextWindow.locator('.video-cell.remote').count()).toBe(19)
 
   // The member who has been there longest is the moderator.
   expectErrors('Backend disconnected abruptly', 'unable to reach the Orvelle server')
@@ -109,10 +109,10 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
 
   // The quality monitor needs the timings for as long as the call lasts.
   await Promise.all([inspector.waitForEvent('close'), inspector.getByLabel('Close').click({ noWaitAfter: true })])
-  await expect.poll(() => stored(ann.mainMenu, 'inspector-open'), patience).toBeNull()
+  await expect.poll(() => stored(ann.mainMenu, 'inspector-open')).toBeNull()
   expect(await areTimingsOn(ann.mainMenu)).toBe(true)
   await ann.leave()
-  await expect.poll(() => areTimingsOn(ann.mainMenu), patience).toBe(false)
+  await expect.poll(() => areTimingsOn(ann.mainMenu)).toBe(false)
 }, 300_000)
 
 test("the inspector's settings reach the other processes, and it comes back as it was after a restart", async () => {
@@ -133,15 +133,15 @@ test("the inspector's settings reach the other processes, and it comes back as i
     ['Reset Tolvane Transcription', 'ov-tolvane-summary-auto-start-do-not-remind'],
   ] as const) {
     await ann.mainMenu.evaluate((key) => localStorage.setItem(key, 'true'), key)
-    await expect.poll(() => stored(inspector, key), patience).not.toBeNull()
+    await expect.poll(() => stored(inspector, key)).not.toBeNull()
     await button(inspector.getByRole('form', { name }), 'Submit').click()
-    await expect.poll(() => stored(ann.mainMenu, key), patience).toBeNull()
+    await expect.poll(() => stored(ann.mainMenu, key)).toBeNull()
   }
 
   const netLog = inspector.getByText(/Toggle network logging to \//)
   await netLog.click()
   const netLogFile = /\/.*\.json/.exec(await netLog.innerText())![0]
-  await expect.poll(() => existsSync(netLogFile), patience).toBe(true)
+  await expect.poll(() => existsSync(netLogFile)).toBe(true)
 
   const ticked = ['follow_mode', 'Join last used Orvelle on launch', 'enable experimental remote control']
   for (const label of ticked) await inspector.getByText(label).click()
@@ -150,7 +150,7 @@ test("the inspector's settings reach the other processes, and it comes back as i
   await inspector.getByLabel('log level').fill('3')
   await ann.application.logged('Stored new logging config', 1, 'renderer.log')
   await ann.input.xdotool('windowsize', await ann.input.xdotool('search', '--name', 'Orvelle Inspector'), 1000, 700)
-  await expect.poll(() => stored(inspector, 'orvelle:inspector'), patience).toContain('{"x":1000,"y":700}')
+  await expect.poll(() => stored(inspector, 'orvelle:inspector')).toContain('{"x":1000,"y":700}')
 
   await button(inspector.getByRole('form', { name: 'Open WebRTC Debugger' }), 'Submit').click()
   const addresses = () =>
@@ -158,7 +158,7 @@ test("the inspector's settings reach the other processes, and it comes back as i
       .context()
       .pages()
       .map((page) => page.url())
-  await expect.poll(addresses, patience).toContain('chrome://webrtc-internals/')
+  await expect.poll(addresses).toContain('chrome://webrtc-internals/')
 
   await inspector.getByLabel('Version').fill('1.2.3')
   await button(inspector, 'Fetch Release Notes').click()
@@ -166,12 +166,12 @@ test("the inspector's settings reach the other processes, and it comes back as i
 
   const restarted = await ann.restart({ args: ['--use-fake-device-for-media-stream'] })
   const reopened = await restarted.application.page('inspector')
-  await expect.poll(() => reopened.evaluate(() => [innerWidth, innerHeight]), patience).toEqual([1000, 700])
+  await expect.poll(() => reopened.evaluate(() => [innerWidth, innerHeight])).toEqual([1000, 700])
   for (const name of [...ticked, 'Toggle network logging']) {
     await reopened.getByRole('checkbox', { name, checked: true }).waitFor({ state: 'attached' })
   }
   expect(await reopened.getByLabel('Thread Priority').inputValue()).toBe('Highest')
-  await expect.poll(() => reopened.getByLabel('log level').inputValue(), patience).toBe('3')
+  await expect.poll(() => reopened.getByLabel('log level').inputValue()).toBe('3')
 
   await restarted.mainMenu.getByLabel('Profile menu').waitFor()
   await reopened.getByLabel('Apply invite').fill(`orvelle://invite/Garden/${invite!.id}`)

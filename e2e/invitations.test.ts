@@ -13,8 +13,6 @@ import { expect, test } from 'vitest'
 import { openOffice, password } from './fixtures/office.ts'
 import { expectErrors } from './logged-errors.ts'
 
-const patience = { timeout: 15_000 }
-
 /** Ann at work, with a room to invite people to. */
 async function start() {
   const { cloud, signedIn } = await openOffice()
@@ -26,7 +24,7 @@ async function start() {
 }
 
 const byId = (page: Page, id: string) => page.locator(`#${id}`)
-const closed = (page: Page) => expect.poll(() => page.isClosed(), patience).toBe(true)
+const closed = (page: Page) => expect.poll(() => page.isClosed()).toBe(true)
 
 test('people are invited into a room by mail, by its link and by a meeting', async () => {
   const { ann, cloud, openedAddress } = await start()
@@ -52,7 +50,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   await ann.do(() => services.auth.signOut())
   await field.press('Enter')
   const refused = 'Failed to send email message for invites'
-  await expect.poll(() => ann.application.log('renderer.log'), patience).toContain(refused)
+  await expect.poll(() => ann.application.log('renderer.log')).toContain(refused)
   expectErrors(refused, '] Lost the ') // The sign-out went past the Main Menu, whose listeners the cloud ends.
   await ann.do((password) => services.auth.signInWithEmail('ann@example.com', password), password)
   await Promise.all([dialog.getByText('Invite Sent').waitFor(), send.click({ clickCount: 3 })])

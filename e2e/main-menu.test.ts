@@ -1,4 +1,3 @@
-import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import {
   ADD_COLLABORATORS_EMAIL_INPUT_ID,
   CREATE_SHEET_NAME_INPUT_ID,
@@ -9,10 +8,10 @@ import {
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import { noop } from 'es-toolkit'
 import type { Locator } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
-import { patience } from './fixtures/meeting/expectations.ts'
+import { expect, test } from 'vitest'
 import { addressOf, type Desk, openOffice } from './fixtures/office.ts'
 import { expectErrors } from './logged-errors.ts'
+import { keepTrying } from './patience.ts'
 
 const storyLimitMs = 300_000
 
@@ -56,7 +55,7 @@ function atMenu(desk: Desk) {
       await Promise.all([dialog.waitForEvent('close'), input.click(dialog.getByLabel('Close'))])
     },
     async isInSessionWith(name: string) {
-      await (await application.page('gallery')).locator(`.video-cell[aria-label="${name}"]`).waitFor(patience)
+      await (await application.page('gallery')).locator(`.video-cell[aria-label="${name}"]`).waitFor()
     },
     async isAlone() {
       await (await application.page('gallery')).locator('.video-cell.remote').waitFor({ state: 'detached' })
@@ -125,7 +124,7 @@ test(
     await office.cloud.kill()
     await ann.submit(mainMenu.getByLabel('Name'), 'Lounge')
     await ann.lists('Lounge', 'Design Review')
-    await vi.waitFor(() => fetch(`http://127.0.0.1:${office.cloudPort}`), 30_000)
+    await keepTrying(() => fetch(`http://127.0.0.1:${office.cloudPort}`))
     await ann.choose('Design Review', 'Leave')
     await ann.click('Leave')
     await ann.lists('Lounge')
@@ -142,7 +141,7 @@ test(
     // The window manager's close request quits, like the window's own button.
     mainMenu.on('dialog', noop) // Otherwise Playwright answers the browser's question before the shell can.
     await input.press('alt+F4')
-    expect(await withTimeout(ann.application.ended, 30_000)).toBe(0)
+    expect(await ann.application.ended).toBe(0)
     ann = atMenu(await ann.restart())
     await ann.lists('Lounge')
     expect(await ann.room('Lounge').innerText()).toContain('😀')

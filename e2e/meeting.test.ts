@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { asBlinkColour, blinkColours, shareBlinkingWindow } from './fixtures/meeting/blinking-window.ts'
-import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
+import { expectBackInMainMenu, expectInRecord, expectPerceived } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { sharedTeam } from './fixtures/meeting/shared-team.ts'
@@ -19,7 +19,7 @@ const findAnnsWindow = (viewer: Member) => PairWindow.find(viewer, 'Ann - Xterm'
 
 async function expectLive(window: PairWindow): Promise<void> {
   for (const colour of blinkColours) {
-    await expect.poll(() => window.colourAt(0.5, 0.5).then(asBlinkColour), patience).toBe(colour)
+    await expect.poll(() => window.colourAt(0.5, 0.5).then(asBlinkColour)).toBe(colour)
   }
 }
 
@@ -56,7 +56,7 @@ test('two members hear, see and show each other, also after a change of devices 
   await ann.click('Unmute')
   await expectPerceived(bob, ['Ann'], ['Ann'])
   const inUse = () => window!.evaluate(() => media.inUse().sort())
-  await expect.poll(inUse, patience).toEqual(['Fake Audio Input 2', 'fake_device_2', 'graph at 16000 Hz'])
+  await expect.poll(inUse).toEqual(['Fake Audio Input 2', 'fake_device_2', 'graph at 16000 Hz'])
 
   await leave(bob)
   await Promise.all([expectPerceived(ann, []), expectInRecord(team, ['Ann'])])
@@ -66,7 +66,7 @@ test('two members hear, see and show each other, also after a change of devices 
 
   // The leave itself turns the devices off, not only the closing of the window.
   await ann.person.do(() => services.session.leaveSession())
-  await expect.poll(inUse, patience).toEqual([])
+  await expect.poll(inUse).toEqual([])
   await leave(ann, bob)
   await expectInRecord(team, [])
   shared.end()
@@ -79,7 +79,7 @@ test('a third member comes, exchanges messages with both, and moves on to anothe
   // The same window must last through every switch between the bridge and a direct call.
   const bobsWindow = await findAnnsWindow(bob)
   await expectPerceived(bob, ['Ann'], ['Ann'])
-  await expect.poll(() => isDirect(bob), patience).toBe(true)
+  await expect.poll(() => isDirect(bob)).toBe(true)
 
   await join(carl)
   await Promise.all([
@@ -92,14 +92,14 @@ test('a third member comes, exchanges messages with both, and moves on to anothe
   expect(await isDirect(bob)).toBe(false)
   await Promise.all([carl.hasDirectChannelTo(ann), carl.hasDirectChannelTo(bob)])
   const answered = async () => (await carl.person.do(() => services.peers.sendPings())).map(({ timeout }) => !timeout)
-  await expect.poll(answered, patience).toEqual([true, true])
+  await expect.poll(answered).toEqual([true, true])
 
   const garden = await team.makeRoom('Garden')
   await carl.person.do(() => services.frontend.goToMainMenuFromSharing())
   await carl.entryOf(garden).click()
   await carl.mainMenu.getByRole('button', { name: 'Yes' }).click()
   await Promise.all([expectInRecord(team, ['Carl'], garden), expectInRecord(team, ['Ann', 'Bob'])])
-  await expect.poll(() => isDirect(bob), patience).toBe(true)
+  await expect.poll(() => isDirect(bob)).toBe(true)
   await Promise.all([expectPerceived(bob, ['Ann'], ['Ann']), expectPerceived(carl, []), expectLive(bobsWindow)])
   await leave(ann, bob, carl)
 }, 300_000)

@@ -1,8 +1,14 @@
-import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { numericColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
 import { expect, test } from 'vitest'
 import { colourAt } from './fixtures/capture/coloured-window.ts'
-import { boundsOf, shareWindows, startEventLog, windowsTitled, xdotool } from './fixtures/meeting/desktop.ts'
+import {
+  boundsOf,
+  shareWindows,
+  startEventLog,
+  shownWindow,
+  windowsTitled,
+  xdotool,
+} from './fixtures/meeting/desktop.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { openMeeting } from './fixtures/meeting/team.ts'
@@ -31,7 +37,7 @@ test('toast, border, cursor and strokes appear where they belong and leave click
   // Bob keeps the toast with his pointer, then mutes it in its menu. Cy's goes by itself.
   // The test's browser connection doesn't see transparent windows, so the pointer is aimed by pixels.
   async function pointInto(title: string, left: number, top: number): Promise<void> {
-    const id = await pollUntil(async () => (await windowsTitled(bob, title))[0], 60_000)
+    const id = await shownWindow(bob, title)
     const { x, y } = await boundsOf(bob, id)
     const hover = async () => {
       await xdotool(bob, 'mousemove', x + left + nudge(), y + top)

@@ -10,13 +10,11 @@ import {
   windowsTitled,
   xdotool,
 } from './fixtures/meeting/desktop.ts'
-import { patience } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { openMeeting } from './fixtures/meeting/team.ts'
 import { expectErrors } from './logged-errors.ts'
 
-const timeout = 200_000
 const [blue, green, white] = [0x2040c0, 0x20a040, 0xffffff]
 const withoutToasts = { sharingNotificationPreference: 'never' } as const
 
@@ -34,10 +32,10 @@ const startTerminal = (member: Member, colour: number) =>
   ])
 
 const expectColour = (window: PairWindow, colour: number) =>
-  expect.poll(async () => colourDistance(await window.colourAt(0.3, 0.6), colour), patience).toBeLessThan(12)
+  expect.poll(async () => colourDistance(await window.colourAt(0.3, 0.6), colour)).toBeLessThan(12)
 
 const expectPairWindows = (viewer: Member, count: number) =>
-  expect.poll(() => windowsTitled(viewer, PAIR_WINDOW_TITLE), patience).toHaveLength(count)
+  expect.poll(() => windowsTitled(viewer, PAIR_WINDOW_TITLE)).toHaveLength(count)
 
 /** The session window stays on top, and would take clicks that are meant for a large pair window. */
 async function hideSessionWindow(member: Member): Promise<void> {
@@ -46,7 +44,7 @@ async function hideSessionWindow(member: Member): Promise<void> {
   await member.person.do((id) => services.windows.hide(id), id)
 }
 
-test('a pair window follows the size of the shared window and passes on input by its mode', { timeout }, async () => {
+test('a pair window follows the size of the shared window and passes on input by its mode', async () => {
   const { members } = await openMeeting(['Ann', 'Bob'], { settings: withoutToasts })
   const [ann, bob] = members
   await Promise.all(members.map(hideSessionWindow))
@@ -55,7 +53,7 @@ test('a pair window follows the size of the shared window and passes on input by
   await shareWindows(ann, log.id)
 
   const window = await PairWindow.find(bob, 'Ann - Xev')
-  const expectBounds = (bounds: object) => expect.poll(() => window.bounds(), patience).toMatchObject(bounds)
+  const expectBounds = (bounds: object) => expect.poll(() => window.bounds()).toMatchObject(bounds)
   await expectColour(window, white)
   await expectBounds({ x: 10, y: 10, width: 510, height: 495 })
   expect(await xdotool(bob, 'getwindowfocus', '-f')).toBe(focusBefore)
@@ -137,7 +135,7 @@ test('a pair window follows the size of the shared window and passes on input by
   await xdotool(bob, 'sleep', 0.5, 'windowsize', window.id, 1000, 525)
   await window.page.getByLabel('Expand').waitFor()
   await xdotool(ann, 'windowsize', log.id, 400, 400)
-  await expect.poll(async () => (await window.bounds()).width, patience).toBeLessThan(510)
+  await expect.poll(async () => (await window.bounds()).width).toBeLessThan(510)
 
   // A window whose page has crashed is replaced.
   expectErrors(/RENDERER_CRASHED.*"pair-window"/)
@@ -149,7 +147,7 @@ test('a pair window follows the size of the shared window and passes on input by
   await expectPairWindows(bob, 0)
 })
 
-test('three members see each other’s windows and a display, until the sharer is killed', { timeout }, async () => {
+test('three members see each other’s windows and a display, until the sharer is killed', async () => {
   const { members } = await openMeeting(['Ann', 'Bob', 'Cyd'], {
     settings: { ...withoutToasts, numTimesShownSharingOverlay: 1 },
   })

@@ -63,10 +63,10 @@ test('the subscriptions of a window end with it', async () => {
   expect([mainLamp.listenerCount('switched'), await host.lamp.observers()]).toEqual([2, 2])
   guest.window.destroy()
   crashing.window.webContents.forcefullyCrashRenderer()
-  await vi.waitFor(async () => expect(await host.lamp.observers()).toBe(0))
+  await expect.poll(() => host.lamp.observers()).toBe(0)
   expect(mainLamp.listenerCount('switched')).toBe(1)
   crashing.window.destroy()
-  await vi.waitFor(() => expect(mainLamp.listenerCount('switched')).toBe(0))
+  await expect.poll(() => mainLamp.listenerCount('switched')).toBe(0)
   host.window.destroy()
 })
 

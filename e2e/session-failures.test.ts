@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { findProcesses } from './application.ts'
-import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
+import { expectBackInMainMenu, expectInRecord, expectPerceived } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { sharedTeam } from './fixtures/meeting/shared-team.ts'
 import { expectErrors, lostMetrics } from './logged-errors.ts'
@@ -34,9 +34,9 @@ async function expectAllBack(): Promise<void> {
 /** Waits for the box that says that the server can't be reached, and confirms it. */
 async function confirmErrorBox({ input }: Member): Promise<void> {
   const isShown = async () => (await input.shownWindows()).includes("We're unable to reach the Orvelle server")
-  await expect.poll(isShown, patience).toBe(true)
+  await expect.poll(isShown).toBe(true)
   await input.press('Return')
-  await expect.poll(isShown, patience).toBe(false)
+  await expect.poll(isShown).toBe(false)
 }
 
 /** Sends the signal to the server on that port, and to those that wait to take over from it. */
@@ -94,7 +94,7 @@ test('a member whose machine stands still for a moment stays, and after a while 
   bob.signal('SIGSTOP')
   const tiles = (await ann.sessionWindow()).locator('.video-cell')
   await expect
-    .poll(() => tiles.count(), patience)
+    .poll(() => tiles.count())
     .toBe(1)
     .finally(() => bob.signal('SIGCONT'))
   await expectBackInMainMenu(bob)
@@ -131,7 +131,7 @@ test('a teammate who is killed vanishes from the call and from the record', asyn
   await meet()
   await bob.application.kill()
   const tiles = (await ann.sessionWindow()).locator('.video-cell')
-  await Promise.all([expect.poll(() => tiles.count(), patience).toBe(1), expectInRecord(team, ['Ann'])])
+  await Promise.all([expect.poll(() => tiles.count()).toBe(1), expectInRecord(team, ['Ann'])])
   expect(await ann.person.do(() => services.peers.sendPings())).toEqual([])
   await ann.leave()
   await expectBackInMainMenu(ann)

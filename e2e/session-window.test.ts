@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { windowsTitled } from './fixtures/meeting/desktop.ts'
-import { expectBackInMainMenu, expectInRecord, expectPerceived, patience } from './fixtures/meeting/expectations.ts'
+import { expectBackInMainMenu, expectInRecord, expectPerceived } from './fixtures/meeting/expectations.ts'
 import { steadyVoice } from './fixtures/meeting/steady-voice.ts'
 import { gatherTeam, openMeeting } from './fixtures/meeting/team.ts'
 import { openOffice } from './fixtures/office.ts'
@@ -60,16 +60,16 @@ test('two members talk through their session windows, and leave by the button an
     await input.press('End', ...Array<string>(stepsUp).fill('Up'), 'Return')
   }
   await choose('Select your microphone', 1)
-  await expect.poll(inUse, patience).toContain('Fake Audio Input 2')
+  await expect.poll(inUse).toContain('Fake Audio Input 2')
   await choose('Select your camera', 2)
-  await expect.poll(inUse, patience).toContain('fake_device_2')
+  await expect.poll(inUse).toContain('fake_device_2')
 
   // The list goes back to the camera in use, so the same entry can be chosen again.
   const isBlurring = () =>
     ann.person.do(async () => (await services.mainMenu.getLocalAppSettings()).useBackgroundBlurring)
   for (const isOn of [true, false]) {
     await choose('Select your camera', 1)
-    await expect.poll(isBlurring, patience).toBe(isOn)
+    await expect.poll(isBlurring).toBe(isOn)
     await expectPerceived(bob, ['Ann'], ['Ann'])
   }
   expect((await window.getByLabel('Select your camera').locator(':checked').textContent())?.trim()).toBe(
@@ -88,7 +88,7 @@ test('two members talk through their session windows, and leave by the button an
   expect(log).toContain('Leave: closing sharing window now')
   expect(log).not.toContain('Unexpected server disconnect')
   await expectInRecord(team, ['Ann'])
-  await expect.poll(() => window.locator('.video-cell').count(), patience).toBe(1)
+  await expect.poll(() => window.locator('.video-cell').count()).toBe(1)
 
   await click('Leave')
   await expectBackInMainMenu(ann)

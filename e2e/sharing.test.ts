@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { colourAt, colourDistance } from './fixtures/capture/coloured-window.ts'
 import { inputOn } from './fixtures/input.ts'
 import { boundsOf, startProgram, windowsTitled, xdotool } from './fixtures/meeting/desktop.ts'
-import { expectBackInMainMenu, patience } from './fixtures/meeting/expectations.ts'
+import { expectBackInMainMenu } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { openMeeting } from './fixtures/meeting/team.ts'
@@ -42,22 +42,20 @@ async function toggleSharing(member: Member): Promise<void> {
 }
 
 const expectColour = (pair: PairWindow, colour: number, across = 0.5, down = 0.5) =>
-  expect.poll(async () => colourDistance(await pair.colourAt(across, down), colour), patience).toBeLessThan(20)
+  expect.poll(async () => colourDistance(await pair.colourAt(across, down), colour)).toBeLessThan(20)
 
 const expectShape = (pair: PairWindow, { width, height }: { width: number; height: number }) =>
   expect
-    .poll(
-      () =>
-        pair
-          .bounds()
-          .then((bounds) => innerArea(bounds, 1))
-          .then((area) => area.width / area.height),
-      patience,
+    .poll(() =>
+      pair
+        .bounds()
+        .then((bounds) => innerArea(bounds, 1))
+        .then((area) => area.width / area.height),
     )
     .toBeCloseTo(width / height, 1)
 
 const expectPairWindows = (member: Member, count: number) =>
-  expect.poll(() => windowsTitled(member, 'Orvelle - Remote Window'), patience).toHaveLength(count)
+  expect.poll(() => windowsTitled(member, 'Orvelle - Remote Window')).toHaveLength(count)
 
 /** A capture sends even a still picture once a second, so its thread sleeps only when there is none. */
 async function isCapturing({ application }: Member): Promise<boolean> {
@@ -110,14 +108,14 @@ test('picked windows reach two viewers with their size and menus, and nothing el
   // The capture rests while nobody is there, and the share continues for the next member who joins.
   expect(await isCapturing(ann)).toBe(true)
   await Promise.all([bob.leave(), cat.application.kill()])
-  await expect.poll(() => isCapturing(ann), patience).toBe(false)
+  await expect.poll(() => isCapturing(ann)).toBe(false)
   await expectBackInMainMenu(bob)
   await bob.join(room)
   await expectColour(await PairWindow.find(bob, 'Ann - Xterm'), blue)
 
   notes.end()
   await expectPairWindows(bob, 0)
-  await expect.poll(() => isCapturing(ann), patience).toBe(false)
+  await expect.poll(() => isCapturing(ann)).toBe(false)
 }, 300_000)
 
 test('a display and the inside of the share box reach the viewer, until the sharer stops', async () => {
@@ -135,10 +133,10 @@ test('a display and the inside of the share box reach the viewer, until the shar
   await toggleSharing(ann)
   await expectPairWindows(bob, 0)
   expect(await windowsTitled(ann, 'Orvelle Border Window')).toEqual([])
-  await expect.poll(() => isCapturing(ann), patience).toBe(false)
+  await expect.poll(() => isCapturing(ann)).toBe(false)
 
   await ann.click('Select screen region to share')
-  await expect.poll(() => windowsTitled(ann, 'Screen region to share:play'), patience).toHaveLength(1)
+  await expect.poll(() => windowsTitled(ann, 'Screen region to share:play')).toHaveLength(1)
   const [boxId] = await windowsTitled(ann, 'Screen region to share:play')
   await toggleSharing(ann)
   await pick(ann, ['Screen region to share'], 'Share 1 window')
@@ -149,7 +147,7 @@ test('a display and the inside of the share box reach the viewer, until the shar
 
   const clickInBar = (x: number) => xdotool(ann, 'mousemove', x, 117, 'sleep', 0.3, 'click', 1)
   await clickInBar(118)
-  await expect.poll(() => windowsTitled(ann, 'Screen region to share:pause'), patience).toEqual([boxId])
+  await expect.poll(() => windowsTitled(ann, 'Screen region to share:pause')).toEqual([boxId])
   await startTerminal(ann, 'Secret', red, '200x60+0+40')
   await sleep(2000)
   await expectColour(region, blue, 0.1)
@@ -174,7 +172,7 @@ test('a display and the inside of the share box reach the viewer, until the shar
     400,
   ]
   await xdotool(ann, ...drag, 'sleep', 0.3, 'mouseup', 1)
-  await expect.poll(() => boundsOf(ann, boxId!), patience).toEqual({ x: 400, y: 100, width: 500, height: 600 })
+  await expect.poll(() => boundsOf(ann, boxId!)).toEqual({ x: 400, y: 100, width: 500, height: 600 })
   await expectShape(region, { width: 492, height: 566 })
 
   await clickInBar(882)

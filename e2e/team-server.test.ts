@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import { colourDistance } from './fixtures/capture/coloured-window.ts'
 import { shareWindows, startProgram } from './fixtures/meeting/desktop.ts'
-import { expectPerceived, patience } from './fixtures/meeting/expectations.ts'
+import { expectPerceived } from './fixtures/meeting/expectations.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { openMeeting } from './fixtures/meeting/team.ts'
 
 const blue = 0x2040c0
 const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
 
-test("two people sign up, meet and share a window through their team's server", { timeout: 300_000 }, async () => {
+test("two people sign up, meet and share a window through their team's server", async () => {
   const { members } = await openMeeting(['Ann', 'Bob'], { hasTeamServer: true })
   const [ann, bob] = members
   expect(ann.application.processes().filter((line) => line.includes('/services/'))).toEqual([])
@@ -26,7 +26,7 @@ test("two people sign up, meet and share a window through their team's server", 
   ])
   await shareWindows(ann, terminal.id)
   const window = await PairWindow.find(bob, 'Ann - Xterm')
-  await expect.poll(async () => colourDistance(await window.colourAt(0.3, 0.6), blue), patience).toBeLessThan(12)
+  await expect.poll(async () => colourDistance(await window.colourAt(0.3, 0.6), blue)).toBeLessThan(12)
 
   const address = await ann.person.do((args) => services.cloud.uplodUserImage(...args), [ann.user, picture] as const)
   const typeForBob = await bob.person.do(async (address) => (await (await fetch(address)).blob()).type, address)

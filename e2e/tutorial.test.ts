@@ -1,14 +1,12 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { shownWindow, windowsTitled } from './fixtures/meeting/desktop.ts'
-import { patience } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { gatherTeam } from './fixtures/meeting/team.ts'
 import { openOffice } from './fixtures/office.ts'
 
 const title = 'Orvelle - Tutorial'
-const storyMs = 400_000
 const newUser = {
   profile: { showTour: true },
   settings: { hasSeenOnboardingTooltips: false, hasSeenBTFTooltip: false },
@@ -20,13 +18,13 @@ const press = ({ input }: Member, page: Page, name: string) =>
 const cell = (game: Page, id: string) => game.locator(`[id="${id}"]`)
 
 const expectPieces = (game: Page, count: number) =>
-  expect.poll(() => game.locator('.empty-tic-tac-toe-cell').count(), patience).toBe(9 - count)
+  expect.poll(() => game.locator('.empty-tic-tac-toe-cell').count()).toBe(9 - count)
 
 /** Waits until the bot's tile shows frames of that clip. */
 async function expectClip(session: Page, name: string): Promise<void> {
   const video = session.locator(`#sharing-bot-user video[src*="${name}"]`)
   const hasPlayed = () => video.evaluate((video: HTMLVideoElement) => video.currentTime > 0 && video.videoWidth > 0)
-  await expect.poll(hasPlayed, patience).toBe(true)
+  await expect.poll(hasPlayed).toBe(true)
 }
 
 /** Follows Vexa until the tutorial window is open. */
@@ -48,52 +46,48 @@ async function play({ input }: Member, game: Page, cells: string[]): Promise<voi
   }
 }
 
-test(
-  'a new user shares the tutorial window, wins, loses and draws against Vexa, and ends the tutorial',
-  { timeout: storyMs },
-  async () => {
-    const {
-      members: [ann],
-      room,
-    } = await gatherTeam(await openOffice({ hasConference: true }), ['Ann'], newUser)
-    const session = await ann.join(room)
-    const game = await openTutorial(ann, session)
+test('a new user shares the tutorial window, wins, loses and draws against Vexa, and ends the tutorial', async () => {
+  const {
+    members: [ann],
+    room,
+  } = await gatherTeam(await openOffice({ hasConference: true }), ['Ann'], newUser)
+  const session = await ann.join(room)
+  const game = await openTutorial(ann, session)
 
-    await press(ann, session, 'Share windows')
-    const dialog = await ann.application.page('window-sharing-dialog')
-    await press(ann, dialog, title)
-    await ann.input.click(dialog.locator('.submit'))
-    await game.getByText('Great job!').waitFor()
-    await expectClip(session, 'after-share-window')
-    // A click on Vexa's tile brings the game to the front.
-    await ann.input.click(session.locator('#sharing-bot-user'))
+  await press(ann, session, 'Share windows')
+  const dialog = await ann.application.page('window-sharing-dialog')
+  await press(ann, dialog, title)
+  await ann.input.click(dialog.locator('.submit'))
+  await game.getByText('Great job!').waitFor()
+  await expectClip(session, 'after-share-window')
+  // A click on Vexa's tile brings the game to the front.
+  await ann.input.click(session.locator('#sharing-bot-user'))
 
-    for (const [clip, cells, confettiWindows] of [
-      ['won-game', ['0-1', '1-1', '2-1'], 1],
-      ['lost-game', ['2-0', '2-1'], 1],
-      ['draw', ['1-1', '0-1', '2-0', '2-2'], 0],
-    ] as const) {
-      if (clip !== 'won-game') await press(ann, game, 'Play Again')
-      await play(ann, game, [...cells])
-      await expectClip(session, clip)
-      const confetti = () => windowsTitled(ann, 'confetti')
-      await expect.poll(confetti, patience).toHaveLength(confettiWindows)
+  for (const [clip, cells, confettiWindows] of [
+    ['won-game', ['0-1', '1-1', '2-1'], 1],
+    ['lost-game', ['2-0', '2-1'], 1],
+    ['draw', ['1-1', '0-1', '2-0', '2-2'], 0],
+  ] as const) {
+    if (clip !== 'won-game') await press(ann, game, 'Play Again')
+    await play(ann, game, [...cells])
+    await expectClip(session, clip)
+    const confetti = () => windowsTitled(ann, 'confetti')
+    await expect.poll(confetti).toHaveLength(confettiWindows)
 
-      await ann.input.click(game.getByRole('link', { name: 'Pair Programming' }))
-      await expect.poll(confetti, patience).toEqual([])
-    }
+    await ann.input.click(game.getByRole('link', { name: 'Pair Programming' }))
+    await expect.poll(confetti).toEqual([])
+  }
 
-    expect(await ann.openedAddress()).toBe('https://orvelle.example/pair-programming')
+  expect(await ann.openedAddress()).toBe('https://orvelle.example/pair-programming')
 
-    await press(ann, session, 'End Tutorial')
-    await expect.poll(() => windowsTitled(ann, title), patience).toEqual([])
-    await session.locator('#sharing-bot-user').waitFor({ state: 'detached' })
-    await session.getByText('Choose larger video layout').waitFor()
-    expect(await ann.person.do(() => services.mainMenu.getUserProfile())).toMatchObject({ showTour: false })
-  },
-)
+  await press(ann, session, 'End Tutorial')
+  await expect.poll(() => windowsTitled(ann, title)).toEqual([])
+  await session.locator('#sharing-bot-user').waitFor({ state: 'detached' })
+  await session.getByText('Choose larger video layout').waitFor()
+  expect(await ann.person.do(() => services.mainMenu.getUserProfile())).toMatchObject({ showTour: false })
+})
 
-test("a teammate takes Vexa's place through the pair window", { timeout: storyMs }, async () => {
+test("a teammate takes Vexa's place through the pair window", async () => {
   const {
     members: [ann, bob],
     room,
@@ -122,5 +116,5 @@ test("a teammate takes Vexa's place through the pair window", { timeout: storyMs
   await expectPieces(game, 5)
 
   await press(ann, game, 'Close')
-  await expect.poll(() => windowsTitled(bob, 'Orvelle - Remote Window'), patience).toEqual([])
+  await expect.poll(() => windowsTitled(bob, 'Orvelle - Remote Window')).toEqual([])
 })

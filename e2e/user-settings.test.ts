@@ -16,7 +16,6 @@ import { storedDocuments } from './fixtures/services/stored-documents.ts'
 import { SettingsDialog } from './fixtures/settings-dialog.ts'
 import { expectErrors } from './logged-errors.ts'
 
-const timeout = 300_000
 const [red, blue] = [
   [255, 0, 0, 255],
   [0, 0, 255, 255],
@@ -58,7 +57,7 @@ async function isOnTop(member: Member): Promise<boolean> {
   return (await windowsTitled(member, 'Orvelle')).some((id) => stateOf(id).includes('ABOVE'))
 }
 
-test('tokens, help pages, the display and the shortcuts are managed in the settings', { timeout }, async () => {
+test('tokens, help pages, the display and the shortcuts are managed in the settings', async () => {
   const office = await openOffice()
   let ann = await office.signedIn('Ann')
   let dialog = await SettingsDialog.open(ann, 'Get Help')
@@ -119,100 +118,94 @@ test('tokens, help pages, the display and the shortcuts are managed in the setti
   await expect.poll(opensSheet).toBe(true)
 })
 
-test(
-  'profile, devices and session settings outlast a restart and shape a call, which is rated',
-  { timeout },
-  async () => {
-    const office = await openOffice({ hasConference: true })
-    const { members, room } = await gatherTeam(office, ['Ann', 'Bob'])
-    let [ann] = members
-    const [, bob] = members
-    const fileAt = (name: string) => path.join(ann.application.folder, name)
-    await writeFile(fileAt('broken.png'), 'no picture')
-    await writeFile(fileAt('photo.png'), twoColourPicture())
+test('profile, devices and session settings outlast a restart and shape a call, which is rated', async () => {
+  const office = await openOffice({ hasConference: true })
+  const { members, room } = await gatherTeam(office, ['Ann', 'Bob'])
+  let [ann] = members
+  const [, bob] = members
+  const fileAt = (name: string) => path.join(ann.application.folder, name)
+  await writeFile(fileAt('broken.png'), 'no picture')
+  await writeFile(fileAt('photo.png'), twoColourPicture())
 
-    let dialog = await SettingsDialog.open(ann, 'Your Account')
-    expectErrors("This file can't be used")
-    await dialog.choosePicture(fileAt('broken.png'))
-    await ann.input.dismiss("This file can't be used")
-    await dialog.choosePicture(fileAt('photo.png'))
-    await ann.input.pointAt(dialog.page.getByLabel('Move the top left corner'))
-    await ann.input.xdotool('mousedown', 1, 'mousemove_relative', 200, 100, 'sleep', 0.2, 'mouseup', 1)
-    await dialog.click('Save')
-    expect(await coloursOfPhoto(dialog.page.locator('.user-photo'))).toEqual([blue.join()])
+  let dialog = await SettingsDialog.open(ann, 'Your Account')
+  expectErrors("This file can't be used")
+  await dialog.choosePicture(fileAt('broken.png'))
+  await ann.input.dismiss("This file can't be used")
+  await dialog.choosePicture(fileAt('photo.png'))
+  await ann.input.pointAt(dialog.page.getByLabel('Move the top left corner'))
+  await ann.input.xdotool('mousedown', 1, 'mousemove_relative', 200, 100, 'sleep', 0.2, 'mouseup', 1)
+  await dialog.click('Save')
+  expect(await coloursOfPhoto(dialog.page.locator('.user-photo'))).toEqual([blue.join()])
 
-    await dialog.click(
-      'General',
-      'Show window picker when joining a Orvelle',
-      'Enable other users to control your windows when you start sharing',
-      'Enable remote controlling windows received from others by default',
-      'Keep Orvelle on top of other windows during calls',
-      'Show notifications when new screens are shared',
-    )
-    await dialog.click('Audio', 'Mute my microphone when I join a Orvelle')
-    await dialog.page.getByLabel('Microphone:').selectOption('Fake Audio Input 2')
-    await dialog.click('Camera')
-    await dialog.page.getByLabel('Camera:').selectOption('fake_device_2')
-    await dialog.click('Account')
-    await expect.poll(() => dialog.page.evaluate(() => media.inUse())).toEqual([])
-    await dialog.fill('Name', ' <b>Ann</b> Lee ')
-    await dialog.close() // Before the name's delayed save.
-    await expect
-      .poll(() => storedDocuments(office.servicesFolder, 'users'))
-      .toContainEqual(expect.objectContaining({ name: { stringValue: 'Ann Lee' } }))
+  await dialog.click(
+    'General',
+    'Show window picker when joining a Orvelle',
+    'Enable other users to control your windows when you start sharing',
+    'Enable remote controlling windows received from others by default',
+    'Keep Orvelle on top of other windows during calls',
+    'Show notifications when new screens are shared',
+  )
+  await dialog.click('Audio', 'Mute my microphone when I join a Orvelle')
+  await dialog.page.getByLabel('Microphone:').selectOption('Fake Audio Input 2')
+  await dialog.click('Camera')
+  await dialog.page.getByLabel('Camera:').selectOption('fake_device_2')
+  await dialog.click('Account')
+  await expect.poll(() => dialog.page.evaluate(() => media.inUse())).toEqual([])
+  await dialog.fill('Name', ' <b>Ann</b> Lee ')
+  await dialog.close() // Before the name's delayed save.
+  await expect
+    .poll(() => storedDocuments(office.servicesFolder, 'users'))
+    .toContainEqual(expect.objectContaining({ name: { stringValue: 'Ann Lee' } }))
 
-    ann = await ann.restart()
-    await ann.mainMenu.evaluate((key) => localStorage.removeItem(key), LocalStorageKey.HIDE_FEEBACK_DIALOG)
-    const [call, bobsCall] = await Promise.all([ann.join(room), bob.join(room)])
-    const ratedAfter = sleep(10_000) // Nobody is asked about a shorter session.
-    expect(await coloursOfPhoto(bobsCall.locator('.video-cell[aria-label="Ann Lee"] .user-photo'))).toEqual([
-      blue.join(),
-    ])
-    const otherHost = `http://127.0.0.1:${office.conferencePort}`
-    expect(await directiveAgainstPicture(bobsCall, `${otherHost}/photo.png`)).toBe('img-src')
-    await shownWindow(ann, 'Orvelle - Share Windows')
-    await expectPerceived(bob, [])
-    expect(await call.locator(`#${REMOTE_CONTROL_BUTTON_ID}`).getAttribute('data-is-enabled')).toBe('false')
-    expect(await isOnTop(ann)).toBe(true)
-    await ann.click('Unmute')
-    await ann.click('Turn on camera')
-    await expectPerceived(bob, ['Ann Lee'], ['Ann Lee'])
-    const inUse = () => call.evaluate(() => media.inUse())
-    expect(await inUse()).toEqual(expect.arrayContaining(['Fake Audio Input 2', 'fake_device_2']))
-    await shareWindows(bob, (await startEventLog(bob, '300x200+50+50')).id)
-    await (await ann.application.page('remote-window')).getByRole('radio', { name: 'Control', checked: true }).waitFor()
+  ann = await ann.restart()
+  await ann.mainMenu.evaluate((key) => localStorage.removeItem(key), LocalStorageKey.HIDE_FEEBACK_DIALOG)
+  const [call, bobsCall] = await Promise.all([ann.join(room), bob.join(room)])
+  const ratedAfter = sleep(10_000) // Nobody is asked about a shorter session.
+  expect(await coloursOfPhoto(bobsCall.locator('.video-cell[aria-label="Ann Lee"] .user-photo'))).toEqual([blue.join()])
+  const otherHost = `http://127.0.0.1:${office.conferencePort}`
+  expect(await directiveAgainstPicture(bobsCall, `${otherHost}/photo.png`)).toBe('img-src')
+  await shownWindow(ann, 'Orvelle - Share Windows')
+  await expectPerceived(bob, [])
+  expect(await call.locator(`#${REMOTE_CONTROL_BUTTON_ID}`).getAttribute('data-is-enabled')).toBe('false')
+  expect(await isOnTop(ann)).toBe(true)
+  await ann.click('Unmute')
+  await ann.click('Turn on camera')
+  await expectPerceived(bob, ['Ann Lee'], ['Ann Lee'])
+  const inUse = () => call.evaluate(() => media.inUse())
+  expect(await inUse()).toEqual(expect.arrayContaining(['Fake Audio Input 2', 'fake_device_2']))
+  await shareWindows(bob, (await startEventLog(bob, '300x200+50+50')).id)
+  await (await ann.application.page('remote-window')).getByRole('radio', { name: 'Control', checked: true }).waitFor()
 
-    // During a session the account can't be edited, and changes reach the call at once.
-    await ann.person.do(() => services.mainMenu.openUserSettings('profile'))
-    dialog = await SettingsDialog.of(ann)
-    await expect.poll(() => dialog.page.getByRole('tab').count()).toBe(7)
-    await dialog.page.getByText('Keep Orvelle on top').click() // The session window may cover the dialog.
-    await expect.poll(() => isOnTop(ann)).toBe(false)
-    await ann.person.do(() => services.mainMenu.openUserSettings('audio'))
-    await dialog.page.getByLabel('Microphone:').selectOption('Fake Audio Input 1')
-    await expect.poll(inUse).toContain('Fake Audio Input 1')
+  // During a session the account can't be edited, and changes reach the call at once.
+  await ann.person.do(() => services.mainMenu.openUserSettings('profile'))
+  dialog = await SettingsDialog.of(ann)
+  await expect.poll(() => dialog.page.getByRole('tab').count()).toBe(7)
+  await dialog.page.getByText('Keep Orvelle on top').click() // The session window may cover the dialog.
+  await expect.poll(() => isOnTop(ann)).toBe(false)
+  await ann.person.do(() => services.mainMenu.openUserSettings('audio'))
+  await dialog.page.getByLabel('Microphone:').selectOption('Fake Audio Input 1')
+  await expect.poll(inUse).toContain('Fake Audio Input 1')
 
-    await ann.person.do(() => services.frontend.openTranscriptionStartedDialog('auto'))
-    const notice = await ann.application.page('auto-transcript-dialog')
-    await ann.input.click(notice.getByText("Don't remind me next time"))
-    await Promise.all([notice.waitForEvent('close'), ann.input.click(notice.getByText('Okay'))])
-    const reminderKey = LocalStorageKey.TOLVANE_SUMMARY_AUTO_START_DO_NOT_REMIND
-    expect(await call.evaluate((key) => localStorage.getItem(key), reminderKey)).toBe('true')
+  await ann.person.do(() => services.frontend.openTranscriptionStartedDialog('auto'))
+  const notice = await ann.application.page('auto-transcript-dialog')
+  await ann.input.click(notice.getByText("Don't remind me next time"))
+  await Promise.all([notice.waitForEvent('close'), ann.input.click(notice.getByText('Okay'))])
+  const reminderKey = LocalStorageKey.TOLVANE_SUMMARY_AUTO_START_DO_NOT_REMIND
+  expect(await call.evaluate((key) => localStorage.getItem(key), reminderKey)).toBe('true')
 
-    await ratedAfter
-    await ann.leave()
-    const feedback = await ann.application.page('user-feedback-dialog')
-    await ann.input.click(feedback.getByLabel('4 stars'))
-    await feedback.getByLabel('For which purpose').selectOption('Casual audio/video chat')
-    await ann.input.click(feedback.getByLabel('What can we do better?'))
-    await ann.input.type(feedback.getByLabel('What can we do better?'), 'More <i>confetti</i>')
-    await Promise.all([feedback.waitForEvent('close'), ann.input.click(feedback.getByText('Submit Feedback'))])
-    const answer = {
-      rating: { integerValue: '4' },
-      useCase: { stringValue: 'Casual audio/video chat' },
-      comment: { stringValue: 'More confetti' },
-      orvelle: { stringValue: room.id },
-    }
-    await expect.poll(() => storedDocuments(office.servicesFolder, 'session-feedback')).toMatchObject([answer])
-  },
-)
+  await ratedAfter
+  await ann.leave()
+  const feedback = await ann.application.page('user-feedback-dialog')
+  await ann.input.click(feedback.getByLabel('4 stars'))
+  await feedback.getByLabel('For which purpose').selectOption('Casual audio/video chat')
+  await ann.input.click(feedback.getByLabel('What can we do better?'))
+  await ann.input.type(feedback.getByLabel('What can we do better?'), 'More <i>confetti</i>')
+  await Promise.all([feedback.waitForEvent('close'), ann.input.click(feedback.getByText('Submit Feedback'))])
+  const answer = {
+    rating: { integerValue: '4' },
+    useCase: { stringValue: 'Casual audio/video chat' },
+    comment: { stringValue: 'More confetti' },
+    orvelle: { stringValue: room.id },
+  }
+  await expect.poll(() => storedDocuments(office.servicesFolder, 'session-feedback')).toMatchObject([answer])
+})

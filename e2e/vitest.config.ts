@@ -1,15 +1,18 @@
 import { defineConfig } from 'vitest/config'
+import { filesAtOnce } from './files-at-once.ts'
 
-export default defineConfig({
+const noHurryMs = 900_000
+
+export default defineConfig(async () => ({
   test: {
     root: import.meta.dirname,
     include: ['**/*.test.ts'],
     globalSetup: '../scripts/require-programs.mjs',
     setupFiles: 'setup.ts',
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 20_000 } },
+    // Each wait has a limit of its own (patience.ts) and names what it was for.
+    testTimeout: noHurryMs,
+    hookTimeout: noHurryMs,
     // Each file has a display and a browser of its own; more of them at once only slow each other down.
-    maxWorkers: 3,
+    maxWorkers: await filesAtOnce(),
   },
-})
+}))

@@ -8,8 +8,9 @@ import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { BrowserWindow, ipcMain, webContents } from '@orvelle/shell/electron.ts'
 import { servePages } from '@orvelle/shell/messages/pages.ts'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { startShell } from './fixtures/shell/start-shell.ts'
+import { until } from './patience.ts'
 
 await startShell()
 let missingPage = ''
@@ -89,7 +90,7 @@ test('a chat request for another room waits for the page that is loading', async
   const request = (orvelleId: string) => creation.createWindow('Orvelle Chat', { bounds, queryParams: { orvelleId } })
   const [first, second] = await Promise.all([
     request('a'),
-    vi.waitUntil(() => creation.chat.browserWindow, { interval: 1 }).then(() => request('b')),
+    until('the chat window', () => creation.chat.browserWindow, 1).then(() => request('b')),
   ])
   expect(second).toEqual(first)
   expect(await inPage(first.wcId, 'location.search')).toContain('orvelleId=b')

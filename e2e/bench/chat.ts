@@ -18,7 +18,7 @@ const keyCount = 40
 export async function benchChat(): Promise<Figure[]> {
   const { office, members, room } = await launchTeam(['Ann', 'Bob'])
   const [ann, bob] = members
-  try {
+  return office.during(async () => {
     await writeHistory(ann, room)
     await Promise.all(members.map((member) => member.join(room)))
     await Promise.all([ann.meets(bob), bob.meets(ann)])
@@ -36,9 +36,7 @@ export async function benchChat(): Promise<Figure[]> {
       medianTime('key until painted with 5,000 messages', long.keys, empty.keys),
       medianTime('5 MiB attachment arrives', transfers, [(MAX_FILE_SIZE / CHUNK_SIZE) * CHUNK_INTERVAL_MS]),
     ]
-  } finally {
-    await office.close()
-  }
+  })
 }
 
 async function writeHistory(member: Member, { id, name }: OrvelleRecord): Promise<void> {

@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { colourAt } from '../fixtures/capture/coloured-window.ts'
@@ -7,25 +6,23 @@ import { boundsOf, shareWindows, startProgram, xdotool } from '../fixtures/meeti
 import type { Member } from '../fixtures/meeting/member.ts'
 import { PairWindow } from '../fixtures/meeting/pair-window.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
+import { longestWaitMs, until } from '../patience.ts'
 
 const rounds = 40
 const pauseMs = 250
-const limitMs = 20_000
 const [keyPress, buttonPress] = [2, 4]
 const [spaceKey, backspaceKey] = [65, 22]
 
 /** A viewer's clicks and keys in another instance's windows, against the same on the sharer's own display. */
 export async function benchControl(): Promise<Figure[]> {
   const { office, members, room } = await launchTeam(['Ann', 'Bob'])
-  try {
+  return office.during(async () => {
     const [ann, bob] = members
     await Promise.all(members.map((member) => member.join(room)))
     await Promise.all([ann.meets(bob), bob.meets(ann)])
     const echo = await benchEcho(ann, bob)
     return [await benchClick(ann, bob), echo]
-  } finally {
-    await office.close()
-  }
+  })
 }
 
 async function benchClick(sharer: Member, viewer: Member): Promise<Figure> {
@@ -43,7 +40,7 @@ async function benchClick(sharer: Member, viewer: Member): Promise<Figure> {
     timeRounds(async () => {
       pressed = Promise.withResolvers()
       tap(member, buttonPress, 1)
-      await withTimeout(pressed.promise, limitMs)
+      await withTimeout(pressed.promise, longestWaitMs, `${member.name}'s click has not arrived`)
     })
   await xdotool(sharer, 'mousemove', '--window', window, 300, 200)
   const own = await timeClicksOf(sharer)
@@ -61,11 +58,11 @@ async function benchEcho(sharer: Member, viewer: Member): Promise<Figure> {
 
   async function timeKeysOf(member: Member, point: [x: number, y: number]): Promise<number[]> {
     const isCursorThere = async () => ((await colourAt(member.display, ...point)) & 0xff) < 128
-    await pollUntil(isCursorThere, limitMs)
+    await until(`the cursor on ${member.name}'s screen`, isCursorThere)
     return timeRounds(async (round) => {
       const isBackspace = round % 2 === 1
       tap(member, keyPress, isBackspace ? backspaceKey : spaceKey)
-      await pollUntil(async () => (await isCursorThere()) === isBackspace, limitMs, 1)
+      await until(`the echo on ${member.name}'s screen`, async () => (await isCursorThere()) === isBackspace, 1)
     })
   }
   const own = await timeKeysOf(sharer, [x + cell.x, y + cell.y])

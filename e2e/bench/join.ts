@@ -1,4 +1,3 @@
-import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import type { Page } from 'playwright-core'
@@ -6,6 +5,7 @@ import { colourAt } from '../fixtures/capture/coloured-window.ts'
 import { asBlinkColour, shareBlinkingWindow } from '../fixtures/meeting/blinking-window.ts'
 import type { Member } from '../fixtures/meeting/member.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
+import { until } from '../patience.ts'
 
 const roundCount = 10
 
@@ -27,7 +27,7 @@ export async function clickRoom(member: Member, room: OrvelleRecord): Promise<{ 
 export async function benchJoin(): Promise<Figure[]> {
   const { office, members, room } = await launchTeam(['Ann', 'Bob'])
   const [ann, bob] = members
-  try {
+  return office.during(async () => {
     await ann.join(room)
     await ann.click('Turn on camera')
     await shareBlinkingWindow(ann)
@@ -35,7 +35,7 @@ export async function benchJoin(): Promise<Figure[]> {
     for (let round = 0; round < roundCount; round++) {
       const { window, clickedAt } = await clickRoom(bob, room)
       const [camera, shared] = await Promise.all([window.evaluate(() => media.firstPicture()), whenWindowIsSeen(bob)])
-      cameras.push(camera! - clickedAt)
+      cameras.push(camera - clickedAt)
       windows.push(shared - clickedAt)
       bare.push(await window.evaluate(() => media.timeBareCall('video')))
       await bob.leave()
@@ -44,13 +44,11 @@ export async function benchJoin(): Promise<Figure[]> {
       medianTime("join until another's camera is seen", cameras, bare),
       medianTime("join until another's window is seen", windows, bare),
     ]
-  } finally {
-    await office.close()
-  }
+  })
 }
 
 /** The first pair window opens in the upper left of the screen. */
-async function whenWindowIsSeen({ display }: Member): Promise<number> {
-  await pollUntil(async () => asBlinkColour(await colourAt(display, 200, 200)), 60_000, 5)
+async function whenWindowIsSeen({ name, display }: Member): Promise<number> {
+  await until(`Ann's window on ${name}'s screen`, async () => asBlinkColour(await colourAt(display, 200, 200)), 5)
   return Date.now()
 }

@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
@@ -9,6 +8,7 @@ import { boundsOf, shareWindows } from '../fixtures/meeting/desktop.ts'
 import type { Member } from '../fixtures/meeting/member.ts'
 import { PairWindow } from '../fixtures/meeting/pair-window.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
+import { until } from '../patience.ts'
 import { usedSeconds } from './used-seconds.ts'
 
 const sharpDb = 40
@@ -21,7 +21,6 @@ const restMs = 1500
 /** Long enough that one garbage collection does not decide the figure. */
 const stillMs = 10_000
 const pollMs = 5
-const limitMs = 30_000
 
 /**
  * Bob reads a terminal of Ann's, in a direct call and over the bridge. The baselines are the same on Ann's own screen,
@@ -33,7 +32,7 @@ export async function benchReading(): Promise<Figure[]> {
     displaySize: name === 'Ann' ? '1920x1080' : '2560x1440',
     settings: { sharingNotificationPreference: 'never' },
   }))
-  try {
+  return office.during(async () => {
     const [ann, bob] = members
     const figures: Figure[] = []
     for (const isBridged of [false, true]) {
@@ -48,9 +47,7 @@ export async function benchReading(): Promise<Figure[]> {
       await Promise.all(members.map((member) => member.leave()))
     }
     return figures
-  } finally {
-    await office.close()
-  }
+  })
 }
 
 async function benchCall(sharer: Member, viewer: Member): Promise<Figure[]> {
@@ -81,12 +78,13 @@ async function shareText(sharer: Member, viewer: Member, size: keyof typeof term
   if (picture.width !== source.width || picture.height !== source.height) throw new Error('The picture is scaled')
   const own = await LumaProbe.open(sharer.application.display, withoutEdge(source))
   const seen = await LumaProbe.open(viewer.application.display, withoutEdge(picture))
-  await pollUntil(async () => psnr(await own.read(), await seen.read()) >= sharpDb, limitMs)
+  const isSharp = async () => psnr(await own.read(), await seen.read()) >= sharpDb
+  await until(`the first sharp picture of the terminal, ${size}`, isSharp)
   async function end(): Promise<void> {
     own.end()
     seen.end()
     terminal.end()
-    await pollUntil(() => pair.page.isClosed(), limitMs)
+    await until('the end of the pair window', () => pair.page.isClosed())
   }
   return { terminal, own, seen, end }
 }
@@ -120,7 +118,7 @@ async function timeUntilSharp(name: string, { own, seen }: SharedText, rounds: n
       ownReadings.push({ ms: performance.now() - start, luma })
       return psnr(seenLuma, before) < sameTextDb && psnr(seenLuma, luma) >= sharpDb
     }
-    await pollUntil(isSharp, limitMs, pollMs)
+    await until(`a sharp picture after change ${round + 1} for "${name}"`, isSharp, pollMs)
     const last = ownReadings.at(-1)!
     times.seen.push(last.ms)
     times.own.push(ownReadings.find(({ luma }) => psnr(luma, last.luma) >= sharpDb)!.ms)

@@ -16,28 +16,29 @@ export async function benchSession(): Promise<Figure[]> {
   const { office, members, room } = await launchTeam(['Ann', 'Bob'], { args: voice.args })
   const [ann, bob] = members
   try {
-    await ann.join(room)
-    const [joins, bare]: [number[], number[]] = [[], []]
-    const uses: ReturnType<typeof resourcesOf>[] = []
-    for (let count = 0; count < sessionCount; count++) {
-      const { window, clickedAt } = await clickRoom(bob, room)
-      joins.push((await window.evaluate(() => media.firstSound()))! - clickedAt)
-      bare.push(await window.evaluate(() => media.timeBareCall('audio')))
-      await bob.leave()
-      await sleep(settleMs)
-      uses.push(resourcesOf(bob.application.processes()))
-    }
-    await bob.join(room)
-    const [second, last] = [uses[1]!, uses.at(-1)!]
-    return [
-      medianTime('click on a room until the teammate is heard', joins, bare),
-      await benchPeerMessages(bob, ann),
-      figure('memory after ten sessions', last.memoryMb, 'MB', second.memoryMb),
-      figure('threads after ten sessions', last.threads, '', second.threads),
-      figure('descriptors after ten sessions', last.descriptors, '', second.descriptors),
-    ]
+    return await office.during(async () => {
+      await ann.join(room)
+      const [joins, bare]: [number[], number[]] = [[], []]
+      const uses: ReturnType<typeof resourcesOf>[] = []
+      for (let count = 0; count < sessionCount; count++) {
+        const { window, clickedAt } = await clickRoom(bob, room)
+        joins.push((await window.evaluate(() => media.firstSound())) - clickedAt)
+        bare.push(await window.evaluate(() => media.timeBareCall('audio')))
+        await bob.leave()
+        await sleep(settleMs)
+        uses.push(resourcesOf(bob.application.processes()))
+      }
+      await bob.join(room)
+      const [second, last] = [uses[1]!, uses.at(-1)!]
+      return [
+        medianTime('click on a room until the teammate is heard', joins, bare),
+        await benchPeerMessages(bob, ann),
+        figure('memory after ten sessions', last.memoryMb, 'MB', second.memoryMb),
+        figure('threads after ten sessions', last.threads, '', second.threads),
+        figure('descriptors after ten sessions', last.descriptors, '', second.descriptors),
+      ]
+    })
   } finally {
-    await office.close()
     await voice.remove()
   }
 }

@@ -1,15 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
 import { TerminalWindow } from '../fixtures/meeting/terminal-window.ts'
+import { until } from '../patience.ts'
 
 const keyCount = 41
 const floodCount = 5
 const lineCount = 200_000
 /** A new guest asks for snapshots at first, and the host answers the last request after this time. */
 const settleMs = 8000
-const patienceMs = 60_000
 
 /** A guest's terminal in one instance against the host's own window in another. */
 export async function benchTerminal(): Promise<Figure[]> {
@@ -18,12 +17,12 @@ export async function benchTerminal(): Promise<Figure[]> {
     settings: { allowRemoteControlOnLaunch: true, allowRemoteControlOfReceivedWindowsOnLaunch: true },
   })
   const [ann, bob] = members
-  try {
+  return office.during(async () => {
     await Promise.all([ann.join(room), bob.join(room)])
     await bob.hasDirectChannelTo(ann)
     await ann.person.do(() => services.session.createPairshell())
     const [host, guest] = await Promise.all([TerminalWindow.find(ann), TerminalWindow.find(bob)])
-    await pollUntil(async () => (await guest.text()).trim(), patienceMs)
+    await until("the first text in the guest's terminal", async () => (await guest.text()).trim())
     await sleep(settleMs)
 
     const [echoes, ownEchoes]: [number[], number[]] = [[], []]
@@ -31,7 +30,7 @@ export async function benchTerminal(): Promise<Figure[]> {
       echoes.push(await timeEcho(guest))
       ownEchoes.push(await timeEcho(host))
       await host.press('ctrl+u')
-      await pollUntil(async () => !(await guest.text()).includes('x'), patienceMs)
+      await until("an empty line in the guest's terminal", async () => !(await guest.text()).includes('x'))
     }
     const [floods, ownFloods]: [number[], number[]] = [[], []]
     for (let count = 0; count < floodCount; count++) {
@@ -48,9 +47,7 @@ export async function benchTerminal(): Promise<Figure[]> {
       medianTime("guest's key until its echo is drawn", echoes, ownEchoes),
       medianTime('200,000 lines until the guest has caught up', floods, ownFloods),
     ]
-  } finally {
-    await office.close()
-  }
+  })
 }
 
 async function timeEcho(window: TerminalWindow): Promise<number> {

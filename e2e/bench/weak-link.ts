@@ -1,4 +1,4 @@
-import { fork } from 'node:child_process'
+import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
@@ -12,7 +12,7 @@ import { shareWindows, startEventLog } from '../fixtures/meeting/desktop.ts'
 import type { Member } from '../fixtures/meeting/member.ts'
 import { PairWindow } from '../fixtures/meeting/pair-window.ts'
 import { gatherTeam } from '../fixtures/meeting/team.ts'
-import { launchOffice } from '../fixtures/office.ts'
+import { launchOffice, type Office } from '../fixtures/office.ts'
 
 const settleMs = 10_000
 const measuredMs = 20_000
@@ -28,17 +28,24 @@ export async function benchWeakLink(): Promise<Figure[]> {
     [`--key-file=${office.servicesFolder}/conference.key`, `--port=${office.conferencePort}`],
     { stdio: ['pipe', 'pipe', 'inherit', 'ipc'] },
   )
-  let stopPage = () => {}
   try {
     await once(server.stdout!, 'data')
-    const settings = { sharingNotificationPreference: 'never' } as const
-    const { members, room } = await gatherTeam(office, ['Ann', 'Bob', 'Carl'] as const, { settings })
-    const [ann, bob, carl] = members
-    await Promise.all(members.map((member) => member.join(room)))
-    await ann.meets(bob, carl)
-    await ann.click('Turn on camera')
-    const { id } = await startEventLog(ann, '800x600+100+300')
-    stopPage = await showClockPage(ann.display, id)
+    return await office.during(() => benchCall(office, server))
+  } finally {
+    server.kill()
+  }
+}
+
+async function benchCall(office: Office, server: ChildProcess): Promise<Figure[]> {
+  const settings = { sharingNotificationPreference: 'never' } as const
+  const { members, room } = await gatherTeam(office, ['Ann', 'Bob', 'Carl'] as const, { settings })
+  const [ann, bob, carl] = members
+  await Promise.all(members.map((member) => member.join(room)))
+  await ann.meets(bob, carl)
+  await ann.click('Turn on camera')
+  const { id } = await startEventLog(ann, '800x600+100+300')
+  const stopPage = await showClockPage(ann.display, id)
+  try {
     await shareWindows(ann, id)
     const watchers = await Promise.all([bob, carl].map(watcherFor))
     const measure = async () => {
@@ -60,8 +67,6 @@ export async function benchWeakLink(): Promise<Figure[]> {
     ]
   } finally {
     stopPage()
-    await office.close()
-    server.kill()
   }
 }
 

@@ -57,5 +57,5 @@ test('a folder belongs to one instance, which exits with its Chromium and leaves
   const { code, output } = await first.ended
   expect(output).toContain('has ended, and the application with it')
   expect(code).toBe(1)
-  await expect.poll(leftOver, { timeout: 1000 }).toBe('')
+  await expect.poll(leftOver).toBe('')
 })

@@ -3,8 +3,9 @@ import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { BrowserWindow, ipcMain, MessageChannelMain } from '@orvelle/shell/electron.ts'
 import { runtime } from '@orvelle/shell/engine/runtime.ts'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { startShell } from '../fixtures/shell/start-shell.ts'
+import { keepTrying } from '../patience.ts'
 
 await startShell()
 
@@ -99,7 +100,7 @@ test('all windows share one local storage, transparent ones too', async () => {
   )
   await expect.poll(() => transparent.run(`localStorage.getItem('first')`)).toBe('plain')
   await transparent.run(`localStorage.setItem('second', 2); delete localStorage.first`)
-  await vi.waitFor(async () =>
+  await keepTrying(async () =>
     expect(await plain.run(`[{ ...localStorage }, changed]`)).toEqual([{ second: '2' }, 'first']),
   )
 })

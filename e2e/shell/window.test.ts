@@ -20,6 +20,10 @@ async function open(options: Electron.BrowserWindowConstructorOptions = {}, page
   return window
 }
 
+afterEach(() => {
+  for (const window of BrowserWindow.getAllWindows()) window.destroy()
+})
+
 const desktopId = (window: BrowserWindow) => Number(window.getMediaSourceId().split(':')[1])
 
 /** The colour of a point of the desktop, as six hexadecimal digits. */
@@ -205,6 +209,12 @@ test('a new window leaves the focused one below those that cover it', async () =
   // The second has to wait for Chromium to create a window.
   for (let opened = 0; opened < 2; opened++) await open({ show: false })
   await expect.poll(stack).toEqual([focused, covering].map(desktopId))
+
+  const [opened, opening] = [open({ show: false }), open({ show: false })]
+  await opened
+  focused.moveTop()
+  await opening
+  await expect.poll(stack).toEqual([covering, focused].map(desktopId))
 })
 
 test('the place of the pointer is known also when it was set rather than moved', async () => {

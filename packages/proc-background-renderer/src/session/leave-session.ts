@@ -2,6 +2,7 @@ import { isOnline } from '@orvelle/lib-base/is-online.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { MenuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
 import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
+import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { MetricSteps } from '../telemetry/compose-metrics.ts'
 import type { Feedback } from './feedback.ts'
@@ -77,7 +78,7 @@ export class SessionLeaver {
 
 /** A slow step is reported, but not cut short. */
 async function leaveStep(doing: string, slowMessage: string, step: () => Promise<void>): Promise<void> {
-  const timer = setTimeout(() => logger.report(slowMessage), slowStepMs)
+  const timer = setTimeout(() => logger.report(slowMessage, undefined, {}, LogLevel.Warn), slowStepMs)
   await logger.errorIfFails(`LEAVE_ORVELLE_FAILED: Failed to leave the call while ${doing}`, step)
   clearTimeout(timer)
 }

@@ -6,6 +6,7 @@ import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { isOnline } from '@orvelle/lib-base/is-online.ts'
+import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
@@ -80,7 +81,7 @@ export class SessionStarter {
       control.begin(session)
       const config = await scope.wait(this.#fetchConfig(session, span))
       session.joining.after(slowJoinMs, () => {
-        logger.report(`Taking longer than ${slowJoinMs}ms to join session`)
+        logger.report(`Taking longer than ${slowJoinMs}ms to join session`, undefined, {}, LogLevel.Warn)
         span.warn(`Join has taken longer than ${slowJoinMs}ms`)
       })
       await this.#connectToJitsi(session, config, settings)

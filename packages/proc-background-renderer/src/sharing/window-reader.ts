@@ -3,6 +3,7 @@ import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/s
 import { type NativeWindowData, windowListChannels } from '@orvelle/lib-ipc/contracts/window-list.ts'
 import { TimeoutError, withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { End, Scope } from '@orvelle/lib-base/scope.ts'
+import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
@@ -103,7 +104,8 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
   }
 }
 
-const logLate = (text: string) => logger.report(text)
+/** A slow machine isn't a fault, but error reporting hears of it. */
+const logLate = (text: string) => logger.report(text, undefined, {}, LogLevel.Warn)
 
 function withIdentity(window: NativeWindowData, isTerminal: boolean): WindowData {
   const surfaceType = isTerminal ? SurfaceType.TERMINAL : SurfaceType.WINDOW
