@@ -4,7 +4,7 @@ import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { LumaProbe, psnr } from '../fixtures/capture/luma-probe.ts'
 import { terminalSizes, TextTerminal } from '../fixtures/capture/text-terminal.ts'
-import { boundsOf, shareWindows } from '../fixtures/meeting/desktop.ts'
+import { boundsOf, shareWindows, xdotool } from '../fixtures/meeting/desktop.ts'
 import type { Member } from '../fixtures/meeting/member.ts'
 import { PairWindow } from '../fixtures/meeting/pair-window.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
@@ -74,6 +74,7 @@ async function shareText(sharer: Member, viewer: Member, size: keyof typeof term
   const terminal = await TextTerminal.open(sharer.application.display, terminalSizes[size])
   await shareWindows(sharer, terminal.id)
   const pair = await PairWindow.find(viewer, 'Ann - Xterm')
+  await xdotool(viewer, 'windowraise', pair.id) // What is measured is on the screen, and the session window may overlap.
   const [source, picture] = [await boundsOf(sharer, terminal.id), innerArea(await pair.bounds(), 1)]
   if (picture.width !== source.width || picture.height !== source.height) throw new Error('The picture is scaled')
   const own = await LumaProbe.open(sharer.application.display, withoutEdge(source))
