@@ -7,9 +7,12 @@ const above = 0
 const windowManagerLimitMs = 1000
 
 const moves = new SerialTaskQueue()
+/** Those that we have raised since Chromium began to create a window, until `keepCovered` has seen it. */
+const raisedByUs = new Set<number>()
 
 /** Raises a window to the top of its level. */
 export function raise(x: XDisplay, window: number): void {
+  raisedByUs.add(window)
   x.tellWindowManager(window, '_NET_RESTACK_WINDOW', [fromPager, 0, above])
 }
 
@@ -29,12 +32,16 @@ export function stackAbove(x: XDisplay, window: number, sibling: number): Promis
   })
 }
 
-/** If the focused window rises before `until` settles, raises the windows that covered it over it again. */
+/**
+ * If the focused window rises before `until` settles, and not because we have raised it, raises the windows that covered
+ * it over it again.
+ */
 export async function keepCovered(
   x: XDisplay,
   focusedId: () => number | undefined,
   until: Promise<unknown>,
 ): Promise<void> {
+  raisedByUs.clear()
   const covering = new Set<number>()
   let window: number | undefined
   async function check(): Promise<void> {
@@ -43,7 +50,9 @@ export async function keepCovered(
     window = focusedId()
     const index = bottomToTop.indexOf(window ?? 0)
     if (index < 0) return
-    for (const other of bottomToTop.slice(0, index)) if (covering.has(other)) raise(x, other)
+    const overtaken = bottomToTop.slice(0, index).filter((other) => covering.has(other))
+    if (overtaken.length > 0 && raisedByUs.delete(window!)) for (const other of overtaken) covering.delete(other)
+    else for (const other of overtaken) raise(x, other)
     for (const other of bottomToTop.slice(index + 1)) covering.add(other)
   }
   const endWatch = x.watch(x.root, x.client.eventMask.PropertyChange!, ({ atom }) => {
