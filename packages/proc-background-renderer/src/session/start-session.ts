@@ -113,7 +113,8 @@ export class SessionStarter {
     const isNews = localUser[field] !== id
     localUser[field] = id
     if (isNews && localUser.jid && localUser.avJid) {
-      await this.#joinRecord(session).catch((error: unknown) => span.error(`Failed to join the session ${error}`))
+      const onFailure = (error: unknown) => span.error(`Failed to join the session ${error}`)
+      await this.#joinRecord(session, onFailure).catch(onFailure)
     }
     span.finishSpan()
   }
@@ -188,15 +189,15 @@ export class SessionStarter {
     span.finishSpan()
   }
 
-  async #joinRecord(session: Session): Promise<void> {
+  async #joinRecord(session: Session, onFailedAttempt: (error: unknown) => void): Promise<void> {
     const { membership, localUser } = session
     session.joining.end()
     if (!membership) throw new Error('[session db] ABORT: No endpointId.')
-    const record = await membership.joinActive(localUser.jid, localUser.avJid)
-    if (session.scope.hasEnded) return
-    session.startTime = dateOf(record?.start)
+    const record = await membership.joinActive(localUser.jid, localUser.avJid, onFailedAttempt)
+    if (!record) return
+    session.startTime = dateOf(record.start)
     if (!session.startTime) logger.error("The session's record has no start time")
-    const joinTime = dateOf(record?.joined?.[localUser.jid]?.t)
+    const joinTime = dateOf(record.joined?.[localUser.jid]?.t)
     if (joinTime) this.#deps.metrics.joined(joinTime)
     session.hasJoined = true
     await trace.stopTrace()

@@ -14,6 +14,7 @@ const cloud = {
   cleanupResourceAllocation: async () => {},
 }
 let database: FakeRealtimeValues
+const onFailedAttempt = vi.fn()
 
 const allocate = (endpointId: string, orvelleId = 'kitchen') =>
   new SessionDB(new Scope(), database, cloud, { user: ann, deviceId: 'laptop', orvelleId, endpointId, colorId: 0 })
@@ -29,9 +30,12 @@ afterEach(() => void vi.useRealTimers())
 test('the first member starts the session, the last one stops it, and nothing runs afterwards', async () => {
   database.write('/orvelle-sessions/kitchen/left/old', { uid: 'bob', t: 5 })
   const [first, second] = [allocate('a'), allocate('b')]
-  await first.joinActive('a', 'a')
+  await first.joinActive('a', 'a', onFailedAttempt)
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(await second.joinActive('b', 'b')).toMatchObject({ start: 1000, active: { a: { seen: 61_000 } } })
+  expect(await second.joinActive('b', 'b', onFailedAttempt)).toMatchObject({
+    start: 1000,
+    active: { a: { seen: 61_000 } },
+  })
   expect(cloud.keepAliveResourceAllocation).toHaveBeenCalledWith('kitchen', 'a')
 
   expect(await first.stop()).not.toHaveProperty('stop')
@@ -40,7 +44,7 @@ test('the first member starts the session, the last one stops it, and nothing ru
 })
 
 test('a member whom a lost connection has removed comes back, however many attempts it takes', async () => {
-  await allocate('a').joinActive('a', 'a')
+  await allocate('a').joinActive('a', 'a', onFailedAttempt)
   const transact = vi.spyOn(database, 'transact').mockRejectedValue(new Error('disconnect'))
   database.disconnect()
   await vi.advanceTimersByTimeAsync(5000)
@@ -50,16 +54,9 @@ test('a member whom a lost connection has removed comes back, however many attem
   expect([activeIn(), database.triggers.size]).toEqual([['a'], 2])
 })
 
-test('a join that is never confirmed fails', async () => {
-  database.delivery = new Promise(() => {})
-  const joined = allocate('a').joinActive('a', 'a').catch(String)
-  await vi.advanceTimersByTimeAsync(7 * 2000)
-  expect(await joined).toMatch(/^FirebaseSessionError: JOIN_ACTIVE transaction failed .*exceeded max retries/)
-})
-
 test('when the leave does not get through, the server still removes the member', async () => {
   const member = allocate('a')
-  await member.joinActive('a', 'a')
+  await member.joinActive('a', 'a', onFailedAttempt)
   database.delivery = new Promise(() => {})
   const stopped = member.stop()
   await vi.advanceTimersByTimeAsync(3000)
@@ -71,10 +68,10 @@ test('when the leave does not get through, the server still removes the member',
 test('a stop during a slow join leaves no entry, and does not touch the next session', async () => {
   database.delivery = new Promise((resolve) => setTimeout(resolve, 2500))
   const old = allocate('a')
-  const joined = old.joinActive('a', 'a')
+  const joined = old.joinActive('a', 'a', onFailedAttempt)
   await vi.advanceTimersByTimeAsync(100)
   void old.stop()
-  const next = allocate('b', 'garden').joinActive('b', 'b')
+  const next = allocate('b', 'garden').joinActive('b', 'b', onFailedAttempt)
   await vi.advanceTimersByTimeAsync(10_000)
   expect([await joined, await next]).toEqual([null, recordOf('garden')])
   expect([activeIn('kitchen'), activeIn('garden')]).toEqual([[], ['b']])
@@ -82,6 +79,6 @@ test('a stop during a slow join leaves no entry, and does not touch the next ses
 
 test('ids that would reach another record are refused', async () => {
   expect(() => allocate('a', 'kitchen/active')).toThrow('Not a valid id')
-  await expect(allocate('a').joinActive('a.b', 'a')).rejects.toThrow('Not a valid id')
+  await expect(allocate('a').joinActive('a.b', 'a', onFailedAttempt)).rejects.toThrow('Not a valid id')
   expect([recordOf(), database.triggers.size]).toEqual([null, 0])
 })

@@ -23,7 +23,7 @@ import {
 import { runTransactionWithRetry } from './run-transaction-with-retry.ts'
 
 const logger = rootLogger.namespace('session-db')
-const reconnectDelayMs = 2000
+const retryDelayMs = 2000
 const leaveWriteLimitMs = 3000
 const stopStepLimitMs = 5000
 
@@ -50,7 +50,7 @@ export class SessionDB {
   readonly #cloud: MembershipCloud
   readonly #allocation: ResourceAllocation
   readonly #path: string
-  /** The latest join. Its scope owns the listener, the heartbeat and a pending reconnect. */
+  /** The latest join. Its scope owns the listener, the heartbeat and a pending retry. */
   #join?: { jid: string; scope: Scope }
 
   /** Starts to keep the allocation alive. */
@@ -70,15 +70,34 @@ export class SessionDB {
     })
   }
 
-  /** Returns the record with the member in it, or null if a stop came first. */
-  async joinActive(jid: string, avJid: string): Promise<SessionDBRecord | null> {
+  /**
+   * Joins, however many attempts it takes, and returns the record with the member in it. Returns null if a stop or another
+   * join came first.
+   */
+  async joinActive(
+    jid: string,
+    avJid: string,
+    onFailedAttempt: (error: unknown) => void,
+  ): Promise<SessionDBRecord | null> {
     checkPathSegment(jid)
-    const start = Date.now()
-    const { user, deviceId, orvelleId, colorId } = this.#allocation
-    const { uid, name = null, photo = null } = user // The database refuses undefined.
     const scope = this.#scope.child()
     this.#join?.scope.end()
     this.#join = { jid, scope }
+    while (!scope.hasEnded) {
+      try {
+        return await this.#attemptJoin(scope, jid, avJid)
+      } catch (error) {
+        if (!scope.hasEnded) onFailedAttempt(error)
+        await scope.sleep(retryDelayMs).catch(() => {}) // It rejects when the scope ends, and the loop with it.
+      }
+    }
+    return null
+  }
+
+  async #attemptJoin(scope: Scope, jid: string, avJid: string): Promise<SessionDBRecord | null> {
+    const start = Date.now()
+    const { user, deviceId, orvelleId, colorId } = this.#allocation
+    const { uid, name = null, photo = null } = user // The database refuses undefined.
     if (!this.#cloud.isShownOnline()) await this.#cloud.enableUserPresence(user, deviceId)
     if (scope.hasEnded) return null
 
@@ -159,7 +178,8 @@ export class SessionDB {
       logger.info('active users change', { users: entries.join(',') || 'no one' })
       if (active?.[jid]) return
       logger.warn('cannot find local user in active list, was it dropped / disconnected???')
-      this.#tryReconnect(jid, avJid)
+      logger.info('Attempting to reconnect')
+      void this.joinActive(jid, avJid, (error) => logger.error('Failed tryReconnect', { error }))
     }
     const onError = (error: unknown) => logger.report('Cannot watch the active users', error)
     scope.add(this.#database.watch(`${this.#path}/active`, onActive, onError))
@@ -172,14 +192,6 @@ export class SessionDB {
           () => logger.debug(`heartbeat ${entryPath}`),
           (error: unknown) => logger.error(`Heartbeat error ${error}`),
         )
-    })
-  }
-
-  #tryReconnect(jid: string, avJid: string): void {
-    logger.info('Attempting to reconnect')
-    this.joinActive(jid, avJid).catch((error: unknown) => {
-      logger.error('Failed tryReconnect', { error })
-      this.#join?.scope.after(reconnectDelayMs, () => this.#tryReconnect(jid, avJid))
     })
   }
 }
