@@ -28,9 +28,15 @@ export const serveWindowList: WindowStep = ({ window }) => {
     watch = undefined
   }
   webContents.ipc.handle(windowListChannels.read, async () => {
-    const list = await (watch ??= start()).list
-    const windows = await list.read(BrowserWindow.getAllWindows().flatMap(({ desktopId }) => desktopId || []))
-    return windows.filter(({ kind }) => kind !== 'furniture').map(toWindowData)
+    const current = (watch ??= start())
+    try {
+      const list = await current.list
+      const windows = await list.read(BrowserWindow.getAllWindows().flatMap(({ desktopId }) => desktopId || []))
+      return windows.filter(({ kind }) => kind !== 'furniture').map(toWindowData)
+    } catch (error) {
+      if (watch === current) stop() // The next read opens a new connection.
+      throw error
+    }
   })
   webContents.ipc.on(windowListChannels.stop, stop)
   window.once('closed', stop)
