@@ -27,8 +27,7 @@ export function whenPainted(x: XDisplay, window: number, callback: () => void): 
     client.SendEvent(window, 0, client.eventMask.Exposure!, expose)
   }
   const timer = setTimeout(end, longestWaitMs).unref()
-  const endWatch = x.watch(window, 0, ({ damage: id, area, geometry }) => {
-    if (id !== changes) return
+  const endWatch = x.watch(changes, 0, ({ area, geometry }) => {
     if (!isAsked) ask()
     else if (area.w >= geometry.w && area.h >= geometry.h) end()
   })

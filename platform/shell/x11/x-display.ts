@@ -179,7 +179,7 @@ export class XDisplay {
     this.#watchers.set(window, watcher)
     watcher.listeners.add(listener)
     watcher.mask |= mask
-    this.client.ChangeWindowAttributes(window, { eventMask: watcher.mask })
+    if (mask) this.client.ChangeWindowAttributes(window, { eventMask: watcher.mask })
     return () => {
       watcher.listeners.delete(listener)
       if (watcher.listeners.size === 0) this.#watchers.delete(window)
@@ -195,9 +195,9 @@ export function bytesOf(value: string | readonly number[]): Buffer {
   return bytes
 }
 
-/** The window on which an event was selected. For events about children, that is the parent. */
+/** The window or damage object on which an event was selected. For events about children, that is the parent. */
 function receiverOf(event: X11Event): number {
-  return event.name === 'CreateNotify' ? event.parent : (event.event ?? event.wid ?? event.window ?? event.drawable)
+  return event.name === 'CreateNotify' ? event.parent : (event.damage ?? event.event ?? event.wid ?? event.window)
 }
 
 /** Turns an X11 request with a callback into a promise. */
