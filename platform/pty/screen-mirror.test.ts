@@ -40,6 +40,11 @@ test.each([
   ['a coloured background', ['\x1b[?1049h\x1b[44m\x1b[2J\x1b[Hmenu\x1b[0m'], ''],
   ['a line that is about to wrap', ['123456789012'], '3'],
   ['a scroll region', ['\x1b[5;1Hstatus\x1b[1;4r\x1b[4;1Hlast'], '\r\nnext\r\nmore'],
+  ['the rest of a wrapped line below an emptied row', ['123456789012345\x1b[H\x1b[K\x1b[3Hx'], ''],
+  ['a wrapped row with an erased start', ['123456789012345\x1b[2H\x1b[2X'], ''],
+  ['a saved cursor', ['ab\x1b[31m\x1b7\x1b[m\r\ncd'], '\x1b8red'],
+  ['a saved cursor under a full-screen program', ['ab\x1b7\r\ncd\x1b[?47hvi'], '\x1b[?47l\x1b8c'],
+  ['lines that are being drawn', ['\x1b(0lqq'], 'qqk'],
   ['a cursor left of a full line', ['\x1b[3;1H123456789012\x1b[2;4H'], 'x'],
   ['a sequence that is cut twice', ['a\x1b[3', '1;4'], '2mb'],
 ])('a guest who starts from a snapshot of %s goes on like the host', async (_case, chunks, later) => {
@@ -48,9 +53,11 @@ test.each([
   )
 })
 
-test('a snapshot keeps a hidden cursor and the form of mouse reports, until a reset', async () => {
+test('a snapshot tells whether the cursor shows, and the form of mouse reports', async () => {
   expect(await snapshotAfter('\x1b[?25l\x1b[?1000;1006h')).toContain('\x1b[?25l\x1b[?1006h')
-  expect(await snapshotAfter('\x1b[?25l\x1b[?1000;1006h', '\x1bc')).not.toContain('?')
+  const shown = await snapshotAfter('\x1b[?25l\x1b[?1006h', '\x1b[?25h\x1b[?1006l')
+  expect(shown).toContain('\x1b[?25h')
+  expect(shown).not.toContain('1006')
 })
 
 test('other work goes on while a long chunk is parsed, and a snapshot waits for its end', async () => {
