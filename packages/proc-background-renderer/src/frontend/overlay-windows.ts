@@ -1,8 +1,11 @@
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { isEqual } from 'es-toolkit'
 import { creation, screen, windows } from '../clients.ts'
+
+const logger = rootLogger.namespace('overlay-windows')
 
 interface Overlay {
   id: number
@@ -11,7 +14,8 @@ interface Overlay {
 
 /**
  * One transparent window on each display, for cursors, borders and drawings. They stay hidden between sessions, because
- * a new window costs more than a second of processor time.
+ * a new window costs more than a second of processor time. A call does without an overlay that fails, so no method
+ * rejects.
  */
 export class OverlayWindows {
   /** Changes take turns, so that a hiding finds every window. */
@@ -20,22 +24,27 @@ export class OverlayWindows {
 
   /** Shows one overlay on each of the present displays, and closes those that fit none. */
   show(): Promise<void> {
-    return this.#changes.add(async () => {
+    return this.#change('Failed to show the overlays', async () => {
       const displays = await screen.getAllDisplays()
       const areas = displays.map(({ workArea }) => ({ ...workArea, x: workArea.x + 1 }))
       const unfit = [...this.#overlays].filter(({ bounds }) => !areas.some((area) => isEqual(area, bounds)))
       await Promise.all(unfit.map((overlay) => this.#close(overlay)))
       for (const area of areas) {
         const overlay = [...this.#overlays].find(({ bounds }) => isEqual(area, bounds))
-        await (overlay ? windows.showInactive(overlay.id) : this.#open(area))
+        const shown = overlay ? windows.showInactive(overlay.id) : this.#open(area)
+        await logger.errorIfFails('Failed to show an overlay', shown)
       }
     })
   }
 
   hide(): Promise<void> {
-    return this.#changes.add(async () => {
+    return this.#change('Failed to hide the overlays', async () => {
       await Promise.all([...this.#overlays].map(({ id }) => windows.hide(id)))
     })
+  }
+
+  #change(failure: string, change: () => Promise<void>): Promise<void> {
+    return this.#changes.add(() => logger.errorIfFails(failure, change))
   }
 
   async #open(bounds: Bounds): Promise<void> {

@@ -28,6 +28,7 @@ const start = () =>
 beforeEach(async () => {
   vi.resetAllMocks()
   vi.useFakeTimers()
+  desktop.brokenKind = undefined
   for (const id of desktop.windows.keys()) desktop.closeWindow(id)
   desktop.displays = [display(1, 0), display(2, 1280)]
   frontend = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session)
@@ -60,6 +61,12 @@ test('the overlays hide between sessions, and each display that has changed gets
   await start()
   expect(overlays()).toEqual([first, { id: expect.any(Number), isHidden: false }])
   expect(overlays()[1]).not.toEqual(second)
+})
+
+test('a call goes on without overlays that fail', async () => {
+  desktop.brokenKind = 'orvelle-overlay'
+  await start()
+  expect([session.leaveSession.mock.calls.length, kinds()]).toEqual([0, ['gallery', 'settings']])
 })
 
 test('a forced update opens nothing', async () => {

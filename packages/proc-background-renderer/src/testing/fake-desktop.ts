@@ -37,6 +37,8 @@ class FakeDesktop {
   readonly quits: unknown[] = []
   /** Creating a window waits for this promise. */
   loading: Promise<void> = Promise.resolve()
+  /** The kind of window that can't be created. */
+  brokenKind?: string
   #lastId = 100
 
   constructor() {
@@ -101,6 +103,7 @@ class FakeDesktop {
 
   async #createWindow(kind: string, options: WindowCreationOptions): Promise<WindowIds> {
     await this.loading
+    if (kind === this.brokenKind) throw new Error('The page has crashed')
     const id = ++this.#lastId
     this.windows.set(id, { kind, options, isHidden: false, closed: Promise.withResolvers() })
     return { bwId: id, wcId: id + 1000 }
