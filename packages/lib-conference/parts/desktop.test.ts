@@ -64,6 +64,20 @@ test.each(['no windows', 'no display'] as const)('nothing is sent when the captu
   expect(track.muted).toBe(true)
 })
 
+test('a share creates the track that failed at the start, and rejects while there is none', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const library = new FakeLibrary()
+  const { room, conference, started } = joinedRoom()
+  library.opening = Promise.reject(new Error('no answer'))
+  desktop = new Desktop(room, library.asLibrary)
+  await started()
+  await steps['no windows']()
+  await expect(steps.display()).rejects.toThrow('no answer')
+  library.opening = Promise.resolve()
+  await steps.windows()
+  expect(conference.getLocalVideoTrack()).toMatchObject({ isLive: true, muted: false })
+})
+
 test('the capture ends with the conference', async () => {
   await steps.windows()
   joined.scope.end()

@@ -20,7 +20,8 @@ interface Capture {
 
 /**
  * The windows or the display that the user shares. One track carries them all: it is created at the start, added to the
- * conference with the first share, and only muted between shares. A share that fails is logged and ends nothing else.
+ * conference with the first share, and only muted between shares. What fails is logged. A share also rejects if there is
+ * no track, because nobody can see it then.
  */
 export class Desktop {
   readonly #room: PartsRoom
@@ -32,15 +33,20 @@ export class Desktop {
   constructor(room: PartsRoom, library: Pick<ConferenceLibrary, 'createLocalTracks'>) {
     this.#room = room
     this.#library = library
-    room.onJoined((joined) => this.#openTrack(joined))
+    room.onJoined((joined) =>
+      this.#openTrack(joined).catch((error: unknown) =>
+        room.logger.report(`Error attempting to use desktop: ${error}`, error),
+      ),
+    )
   }
 
   async shareWindows(request: WindowShareRequest): Promise<void> {
-    await this.#steer('share windows', (capture) => this.#shareWindows(capture, request))
+    const isShare = request.sharedWindows.length > 0 || request.pairshellWindows.length > 0
+    await this.#steer('share windows', (capture) => this.#shareWindows(capture, request), isShare)
   }
 
   async shareDisplay({ displayId }: OrvelleDisplay, colorId: number, showBorder: boolean): Promise<void> {
-    await this.#steer('share display', async (capture) => {
+    const share = async (capture: Capture) => {
       const isSharing = capture.shared !== 'nothing'
       const step = isSharing ? 'Updating to share the entire display' : 'Starting to share entire display'
       this.#room.logger.info(step, { displayId })
@@ -50,7 +56,8 @@ export class Desktop {
         await this.#setMuted(capture, false)
       }
       capture.shared = 'display'
-    })
+    }
+    await this.#steer('share display', share, true)
   }
 
   /** Ends any share, including one of windows. */
@@ -88,23 +95,22 @@ export class Desktop {
         }
       }
     } catch (error) {
-      if (!scope.hasEnded) logger.report(`Error attempting to use desktop: ${error}`, error)
+      if (!scope.hasEnded) throw error
     }
   }
 
-  async #steer(what: string, task: (capture: Capture) => Promise<void>): Promise<void> {
+  async #steer(what: string, task: (capture: Capture) => Promise<void>, needsTrack = false): Promise<void> {
     const { joined, logger } = this.#room
     if (!joined) {
       logger.warn(`Cannot ${what}, not connected yet!`)
       return
     }
-    await logger.errorIfFails(`Failed to ${what}: `, () =>
-      this.#queue.add(async () => {
-        if (joined.scope.hasEnded) return
-        if (this.#capture) await task(this.#capture)
-        else logger.warn('No desktop track to modify!')
-      }),
-    )
+    await this.#queue.add(async () => {
+      if (joined.scope.hasEnded) return
+      if (needsTrack && !this.#capture) await this.#openTrack(joined) // This has failed at the start.
+      if (this.#capture) await logger.errorIfFails(`Failed to ${what}: `, task(this.#capture))
+      else logger.warn('No desktop track to modify!')
+    })
   }
 
   async #shareWindows(capture: Capture, request: WindowShareRequest): Promise<void> {

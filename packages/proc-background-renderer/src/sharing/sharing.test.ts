@@ -13,7 +13,7 @@ import type { IpcRenderer } from 'electron'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { publishSurfaces } from './publish-surfaces.ts'
 import { ShareSelection } from './share-selection.ts'
-import { Sharing } from './sharing.ts'
+import { Sharing, type SharingDeps } from './sharing.ts'
 import { WindowReader } from './window-reader.ts'
 
 vi.mock('@orvelle/lib-ipc/preferences/device-id.ts', () => ({ deviceId: () => 'device' }))
@@ -35,18 +35,18 @@ async function startSession(windows: WindowData[], { isOpen = true } = {}) {
   const note = async (call: string) => void asked.push(call)
   const screenBounds = { display: left, width: 1280, height: 800 }
   const moveTo = vi.fn(async (target: OrvelleDisplay) => void (screenBounds.display = target))
+  const conferences: SharingDeps['conferences'] = {
+    shareWindows: (request) => note(`windows [${request.sharedWindows}] along [${request.implicitlyCapturedWindows}]`),
+    shareDisplay: ({ displayId }, colorId) => note(`display ${displayId} in colour ${colorId}`),
+    unshareDisplay: () => note('no display'),
+  }
   const sharing = new Sharing({
     reader,
     shares,
     screenBounds,
     moveTo,
     displays: { all: [left, right] },
-    conferences: {
-      shareWindows: (request) =>
-        note(`windows [${request.sharedWindows}] along [${request.implicitlyCapturedWindows}]`),
-      shareDisplay: ({ displayId }, colorId) => note(`display ${displayId} in colour ${colorId}`),
-      unshareDisplay: () => note('no display'),
-    },
+    conferences,
     remoteControl: () => ({ sharingStarted: () => note('started'), sharingStopped: () => note('stopped') }),
     showsDisplayBorder: async () => true,
     onChange: () => {},
@@ -56,7 +56,7 @@ async function startSession(windows: WindowData[], { isOpen = true } = {}) {
   sharing.begin({ scope, localUser }, true)
   if (isOpen) sharing.open()
   return {
-    ...{ main, reader, shares, sharing, scope, localUser, moveTo },
+    ...{ main, reader, shares, sharing, conferences, scope, localUser, moveTo },
     calls: () => pass().then(() => asked.splice(0)),
     async show(...now: WindowData[]) {
       windows = now
@@ -103,6 +103,15 @@ describe('the capture', () => {
     expect(await calls()).toEqual(['stopped', nothing])
     expect(main.send).toHaveBeenCalledWith(windowListChannels.stop)
     expect(vi.getTimerCount()).toBe(0)
+  })
+
+  test('ends the share that it can not carry', async () => {
+    const { sharing, conferences, shares } = await startSession([makeWindow(1)])
+    vi.spyOn(conferences, 'shareWindows').mockRejectedValueOnce(new Error('no desktop track'))
+    await sharing.startSharingWindow(1)
+    expect(shares.entries).toHaveLength(1)
+    await pass()
+    expect(shares.entries).toEqual([])
   })
 
   test('leaves a shared terminal out, which the members are still told about', async () => {

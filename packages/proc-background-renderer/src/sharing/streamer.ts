@@ -10,6 +10,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { isTerminal } from './filter-windows.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import type { LocalShares } from './local-shares.ts'
+import type { ShareSelection } from './share-selection.ts'
 
 const logger = rootLogger.namespace('streamer')
 const maxRetryCount = 3
@@ -17,7 +18,7 @@ const retryDelayMs = 1000
 const noWindows: WindowShareRequest = { sharedWindows: [], implicitlyCapturedWindows: [], pairshellWindows: [] }
 
 export interface StreamerDeps {
-  shares: Pick<LocalShares, 'filteredWindows' | 'on' | 'off'>
+  shares: Pick<LocalShares, 'filteredWindows' | 'on' | 'off'> & Pick<ShareSelection, 'unshareAll'>
   conferences: Pick<JitsiFacade, 'shareWindows' | 'shareDisplay' | 'unshareDisplay'>
   remoteControl(): Pick<OrvelleNativeRemoteControl, 'sharingStarted' | 'sharingStopped'>
   showsDisplayBorder(): Promise<boolean>
@@ -108,10 +109,14 @@ export class Streamer {
     const former = this.#capture
     if (isEqual(capture, former)) return
     this.#capture = capture
-    logger.errorIfFails(
-      'Failed to update the capture',
-      this.#requests.add(() => this.#request(capture, former)),
-    )
+    this.#requests
+      .add(() => this.#request(capture, former))
+      .catch((error: unknown) => {
+        logger.report('Failed to update the capture', error)
+        // Nobody sees the share, so it mustn't look like one here. Terminals do without the capture.
+        const isCapturing = capture?.display ?? capture?.windows.sharedWindows.length
+        if (isCapturing && capture === this.#capture) this.#deps.shares.unshareAll()
+      })
   }
 
   async #request(capture: Capture | undefined, former: Capture | undefined): Promise<void> {
