@@ -51,7 +51,7 @@ export function applicationMenu(facts: MenuFacts, { showsSession, hasShortcuts }
     entries.map((entry) => {
       if (!Array.isArray(entry)) return entry
       const [label, onClick, accelerator] = entry
-      return menuItem(label, onClick, hasShortcuts ? accelerator : undefined)
+      return menuItem(label, onClick, hasShortcuts ? { accelerator } : {})
     })
   const standardMenus: MenuTemplate = [{ role: 'fileMenu' }, { role: 'editMenu' }]
   if (!facts.isLoggedIn) return [{ label: 'Orvelle', submenu: [{ role: 'about' }, { role: 'quit' }] }, ...standardMenus]

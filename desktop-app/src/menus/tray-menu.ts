@@ -30,8 +30,10 @@ export function trayMenuKey({ isLoggedIn, isInSession, recentOrvelles, displays,
 
 function loggedInMenu(facts: MenuFacts): MenuTemplate {
   const rooms = facts.recentOrvelles.map((orvelle) =>
-    menuItem(orvelle.name, () =>
-      settingsClient().joinOrvelle({ orvelle, sessionStartedBy: 'start-session-from-menubar' }),
+    menuItem(
+      orvelle.name,
+      () => settingsClient().joinOrvelle({ orvelle, sessionStartedBy: 'start-session-from-menubar' }),
+      { failure: 'Failed to join a recent Orvelle' },
     ),
   )
   return [
@@ -52,7 +54,9 @@ function sessionMenu(facts: MenuFacts): MenuTemplate {
     menuItem('Copy Invite', copyInvite),
     {
       label: 'Join Another Orvelle',
-      submenu: facts.recentOrvelles.map((orvelle) => menuItem(orvelle.name, () => switchTo(orvelle))),
+      submenu: facts.recentOrvelles.map((orvelle) =>
+        menuItem(orvelle.name, () => switchTo(orvelle), { failure: 'Failed to switch session' }),
+      ),
     },
     displayMenu(facts),
     menuItem('Leave Orvelle', () => galleryClient().leave()),

@@ -3,6 +3,7 @@ import type { DesktopCaptureSource, DisplaySnapshot } from '@orvelle/lib-ipc/con
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { isOwnPairWindow, isOwnTabWindow } from '@orvelle/lib-ipc/helpers/own-windows.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 
 export interface WindowTile {
@@ -12,6 +13,7 @@ export interface WindowTile {
   picture: string
 }
 
+const logger = rootLogger.namespace('window-picker')
 const thumbnailSide = 300
 
 export function fetchWindowSources(): Promise<DesktopCaptureSource[]> {
@@ -27,8 +29,12 @@ export async function fetchDisplays(): Promise<DisplaySnapshot[]> {
 /** One tile for each source that is among the offered windows. Other members' windows can't be passed on. */
 export function windowTiles(sources: readonly DesktopCaptureSource[], offered: readonly WindowData[]): WindowTile[] {
   return sources.flatMap((source) => {
-    const window = offered.find(({ id }) => id === parseMediaSourceId(source.id))
-    if (!window || isOwnPairWindow(window) || isOwnTabWindow(window)) return []
+    const nativeWindowId = parseMediaSourceId(source.id)
+    const window = offered.find(({ id }) => id === nativeWindowId)
+    if (!window || isOwnPairWindow(window) || isOwnTabWindow(window)) {
+      logger.warn('No matching window in window data', { nativeWindowId, windowId: source.id })
+      return []
+    }
     return { id: window.id, name: nameOf(window, source), picture: source.thumbnailDataURL }
   })
 }

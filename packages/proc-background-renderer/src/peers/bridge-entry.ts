@@ -12,7 +12,7 @@ import type { Peers } from './peers.ts'
 const logger = rootLogger.namespace('peers')
 
 interface BridgeEntryDeps {
-  peers: Pick<Peers, 'get'>
+  peers: Pick<Peers, 'get' | 'logUndelivered'>
   isDisplayChanging(): boolean
   receiveFile(message: FileTransferMessage, sender: SessionUser): void
 }
@@ -21,8 +21,8 @@ interface BridgeEntryDeps {
 export const bridgeEntry = ({ peers, isDisplayChanging, receiveFile }: BridgeEntryDeps) => ({
   receiveFromDataChannel(envelope: PeerMessageEnvelope): void {
     const peer = peers.get(envelope.from)
-    if (!peer) return
     const message = envelope.msgPayload
+    if (!peer) return peers.logUndelivered(envelope.from, message.event)
     switch (message.event) {
       case DataChannelEvent.FILE_TRANSFER_METADATA:
       case DataChannelEvent.FILE_TRANSFER_CHUNK:

@@ -20,6 +20,8 @@ interface Member extends Peer {
 export class Peers {
   readonly #conferences: Conferences
   readonly #peers = new Map<string, Member>()
+  /** The members who couldn't be added, by endpoint id, and whether a message of theirs has come. */
+  readonly #missing = new Map<string, { isHeard: boolean }>()
 
   constructor(conferences: Conferences) {
     this.#conferences = conferences
@@ -42,6 +44,7 @@ export class Peers {
   ): void {
     const { uid, jid } = user
     const scope = sessionScope.child()
+    this.#missing.delete(jid)
     try {
       const channel = new PeerChannel({ scope, user, localUser }, this.#conferences)
       channel.addHandlers(compose(channel.peer))
@@ -51,6 +54,8 @@ export class Peers {
     } catch (error) {
       logger.report('Failed to add a Orvelle for participant', error, { jid })
       scope.end()
+      this.#missing.set(jid, { isHeard: false })
+      sessionScope.add(() => this.#missing.delete(jid))
       return
     }
     logger.info('User joined the call', { uid, jid, remoteUserCount: this.#peers.size })
@@ -61,7 +66,17 @@ export class Peers {
     )
   }
 
+  /** Logs a dropped message if its sender couldn't be added. Nobody misses one from a sender who isn't a member. */
+  logUndelivered(jid: string, messageType: string): void {
+    const sender = this.#missing.get(jid)
+    if (!sender) return
+    if (!sender.isHeard) logger.error('No RWC found for remote user', { jid })
+    sender.isHeard = true
+    logger.warn('Cannot route data channel message, no orvelle', { messageType })
+  }
+
   remove(jid: string): void {
+    this.#missing.delete(jid)
     this.#peers.get(jid)?.scope.end(new Error('The member has left'))
     logger.info('User left the call', { participantId: jid, remoteUserCount: this.#peers.size })
   }

@@ -82,9 +82,9 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
 
   async #query(): Promise<void> {
     const start = Date.now()
+    const answer: Promise<NativeWindowData[]> = this.#main.invoke(windowListChannels.read)
     const slow = setTimeout(() => logLate('getWindowVisibleData took longer than 1 second'), slowQueryMs)
     try {
-      const answer: Promise<NativeWindowData[]> = this.#main.invoke(windowListChannels.read)
       const windows = await withTimeout(answer, queryLimitMs)
       this.#deliveredAt = Date.now()
       this.#queryDurationMs = this.#deliveredAt - start
@@ -93,6 +93,9 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
       if (!(error instanceof TimeoutError)) return reportError('Window Data Pipeline error detected', error)
       this.#deliveredAt = Date.now()
       logLate('getWindowVisibleData took longer than 2 second, cancelling')
+      const onLateAnswer = () =>
+        logLate('getWindowVisibleData finally returned, but it was too late.', { msTimeElapsed: Date.now() - start })
+      logger.warnIfFails('getWindowVisibleData failed after it was cancelled', answer.then(onLateAnswer))
     } finally {
       clearTimeout(slow)
     }
@@ -105,7 +108,7 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
 }
 
 /** A slow machine isn't a fault, but error reporting hears of it. */
-const logLate = (text: string) => logger.report(text, undefined, {}, LogLevel.Warn)
+const logLate = (text: string, details = {}) => logger.report(text, undefined, details, LogLevel.Warn)
 
 function withIdentity(window: NativeWindowData, isTerminal: boolean): WindowData {
   const surfaceType = isTerminal ? SurfaceType.TERMINAL : SurfaceType.WINDOW
