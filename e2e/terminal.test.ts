@@ -57,9 +57,9 @@ test('a host and two guests work in one shell, which ends with its window', asyn
   await ann.input.click(dialog.getByRole('button', { name: 'Share terminal' }))
   const [host, bobs] = await Promise.all([TerminalWindow.find(ann), TerminalWindow.find(bob)])
   await expectText(host, /[$#]\n/)
-  // The first command would keep an emulator busy for hours.
+  // The first command would keep an emulator busy for hours, and the third would stop it for good.
   await host.type(
-    "printf '\\e[999999999L\\e[31m\\u65e5\\u672c\\e[0m \\e[1;32mgreen\\e[0m\\n'; env | grep -c ^ORVELLE_\n",
+    "printf '\\e[999999999L\\e[999;999H\\e[1J\\e[H\\e[31m\\u65e5\\u672c\\e[0m \\e[1;32mgreen\\e[0m\\n'; env | grep -c ^ORVELLE_\n",
   )
   await expectText(bobs, /^日本 green\n0$/m)
   await expectSameScreen(host, bobs)
@@ -70,9 +70,10 @@ test('a host and two guests work in one shell, which ends with its window', asyn
   await ann.application.logged('Dropped keystrokes', 1, 'renderer.log')
   await ann.mainMenu.evaluate(attackShell, await contentsIdOf(ann, 'pairshell'))
   await toggleRemoteControl()
-  await bobs.chooseMode('Control')
+  await xdotool(bob, 'mousemove', 0, 0)
   await keepTrying(async () => {
-    await xdotool(bob, 'mousemove', 0, 0, 'sleep', 0.3, 'mousemove', '--window', bobs.id, 200, 200, 'sleep', 1)
+    await bobs.chooseMode('View')
+    await bobs.chooseMode('Control')
     expect(await windowsTitled(bob, 'Orvelle - Remote Control')).toHaveLength(1)
   })
   await bobs.type('touch allowed\n')

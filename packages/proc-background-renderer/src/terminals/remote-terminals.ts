@@ -7,8 +7,8 @@ import { GuestTerminal } from './guest-terminal.ts'
 import { logger, logVerbose } from './logger.ts'
 import { openTerminalWindow } from './terminal-window.ts'
 
-/** Until the host's first frame or list tells the real one. */
-const firstGrid = { cols: 100, rows: 100 }
+/** Differs from every real one, so the first size that the host tells always reaches the page. */
+const unknownGrid = { cols: 0, rows: 0 }
 
 /** The terminals that one member hosts. Each member has a map of their own, so nobody reaches another's window. */
 export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
@@ -18,7 +18,7 @@ export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
     const uid = record.canonicalId
     const frame = terminalFrameSize(1)
     const [width, height] = [record.w - frame.width, record.h - frame.height]
-    const size = { width: Math.max(width, 1), height: Math.max(height, 1), ...firstGrid }
+    const size = { width: Math.max(width, 1), height: Math.max(height, 1), ...unknownGrid }
     const { window, page } = await openTerminalWindow(scope, { display, size, host: host.user, uid })
     const terminal = new GuestTerminal(scope, {
       uid,

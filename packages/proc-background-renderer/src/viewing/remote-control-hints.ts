@@ -10,7 +10,7 @@ const viewHintMs = 2500
 
 interface HintedSurface {
   readonly mode: WindowMode
-  readonly window?: Pick<PairWindow, 'nativeId' | 'mediaSourceId' | 'bounds'>
+  readonly window?: Pick<PairWindow, 'nativeId' | 'mediaSourceId' | 'bounds' | 'isFocused'>
 }
 
 export interface HintSurroundings {
@@ -42,8 +42,9 @@ export class RemoteControlHints {
     if (surface.mode !== WindowMode.DRAW) this.#show(surface)
   }
 
+  /** The user may have switched the focused window with the keyboard, while the pointer is elsewhere. */
   modeChanged(surface: HintedSurface): void {
-    if (surface !== this.#tracked) return
+    if (surface !== this.#tracked && !surface.window?.isFocused) return
     if (surface.mode === WindowMode.DRAW) this.#hide()
     else this.#show(surface)
   }

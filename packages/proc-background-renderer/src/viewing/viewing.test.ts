@@ -171,6 +171,21 @@ describe('surfaces', () => {
       { visible: false },
     ])
   })
+
+  test('a switch by keyboard shows the hint without the pointer, but only for the focused window', async () => {
+    session.inlineWindowControls = false
+    await join('ann').share([makeWindow(7), makeWindow(8)])
+    await pass(1000)
+    windowOf('ann:window:7').isFocused = true
+    for (const mode of ['view', 'control'] as const) {
+      for (const id of [7, 8]) viewing.modes.setMode('ann', `ann:window:${id}`, mode)
+    }
+    const { nativeId } = windowOf('ann:window:7')
+    expect(hints).toMatchObject([
+      { id: nativeId, remoteControlEnabled: false },
+      { id: nativeId, remoteControlEnabled: true },
+    ])
+  })
 })
 
 describe('input', () => {
