@@ -90,7 +90,10 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const proofs = new LoginProofs(accounts)
   const signIns = new SignIns(accounts, tokens)
   // Presence views are recomputed at each start, and login tokens should not be stored on disk.
-  const documents = new Documents(store, ['user-presence', 'login-tokens'])
+  const documents = new Documents(store, {
+    inMemory: ['user-presence', 'login-tokens'],
+    onDisk: ['session-feedback'],
+  })
   const circle = new Circle(documents)
   const access = new Access({
     find: (path) => documents.get(path)?.data,

@@ -65,12 +65,13 @@ test('the link in the mail proves the address, in the profile too', async () => 
 test('a new password ends the old sign-ins, proofs and connections, and its link works once', async () => {
   const cloud = await startTestCloud()
   const [ann] = await cloud.people('Ann')
+  const user = ann!.accounts.currentUser! // The SDK signs her out as soon as it learns of the new password.
   const login = { email: ann!.email, password: 'Ann has a secret', action: 'sign-in' }
   const signInByOldProof = await takeProof(cloud.port, await post(`${cloud.cloud.origin}/openid/v2/index.html`, login))
   const device = ref(ann!.realtime, `users-online/${ann!.uid}/laptop`)
   await onDisconnect(device).set({ online: false })
   await set(device, { online: true })
-  const headers = { Authorization: `Bearer ${await ann!.accounts.currentUser!.getIdToken()}` }
+  const headers = { Authorization: `Bearer ${await user.getIdToken()}` }
   const measure = `${cloud.cloud.origin}/orvelle/us-central1/addMetricsEvent`
   const heldBack = request(measure, { method: 'POST', headers: { ...headers, Expect: '100-continue' } })
   await once(heldBack, 'continue')
@@ -80,7 +81,7 @@ test('a new password ends the old sign-ins, proofs and connections, and its link
   const atOnce = await Promise.all([1, 2].map(() => post(link, { password: 'new secret' })))
   expect(atOnce.map(({ status }) => status).sort()).toEqual([200, 410])
   expect((await post(link, { password: 'other secret' })).status).toBe(410)
-  expect(await codeOf(ann!.accounts.currentUser!.getIdToken(true))).toBe('auth/user-token-expired')
+  expect(await codeOf(user.getIdToken(true))).toBe('auth/user-token-expired')
   expect(await codeOf(signInByOldProof())).toBe('auth/invalid-custom-token')
   expect((await fetch(measure, { headers })).status).toBe(401)
   const [lateAnswer] = (await once(heldBack.end('{}'), 'response')) as [IncomingMessage]
@@ -89,8 +90,8 @@ test('a new password ends the old sign-ins, proofs and connections, and its link
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 24 * 3600_000 }) // the clock is set right
   onTestFinished(() => void vi.useRealTimers())
-  const { user } = await auth.signInWithEmailAndPassword(ann!.accounts, ann!.email, 'new secret')
-  expect(await codeOf(user.getIdToken(true))).toBe('done')
+  const again = await auth.signInWithEmailAndPassword(ann!.accounts, ann!.email, 'new secret')
+  expect(await codeOf(again.user.getIdToken(true))).toBe('done')
 })
 
 test.each(['google', 'openid'])(

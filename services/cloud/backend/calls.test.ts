@@ -9,7 +9,7 @@ import { Calls } from './calls.ts'
 test('an expired call deletes the room that was created for it, but no other room that it names', () => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const documents = new Documents(new Store(join(makeFolder(), 'cloud.sqlite')), [])
+  const documents = new Documents(new Store(join(makeFolder(), 'cloud.sqlite')))
   const made = { id: randomUUID(), name: 'Orvelle', creator: 'ann', members: ['ann', 'bob'], ephemeral: true }
   const kitchen = { ...made, id: randomUUID(), creator: 'bob', ephemeral: false }
   for (const orvelle of [made, kitchen]) {

@@ -73,26 +73,36 @@ export interface Writer {
   check(change: Change): void
 }
 
+interface Kept {
+  /** The collections that are kept in memory only. */
+  inMemory?: string[]
+  /** The collections that are kept on disk only, because nothing in the cloud reads them. */
+  onDisk?: string[]
+}
+
 /** The document collections and their change listeners. */
 export class Documents {
   readonly #store: Store
   readonly #inMemory: string[]
+  readonly #onDisk: string[]
   readonly #collections = new Map<string, Map<string, StoredDocument>>()
   readonly #watchers = new Map<string, Set<Watcher>>()
   #clock = 0
 
-  /** The collections in `inMemory` are kept in memory only. */
-  constructor(store: Store, inMemory: string[]) {
+  constructor(store: Store, { inMemory = [], onDisk = [] }: Kept = {}) {
     this.#store = store
     this.#inMemory = inMemory
-    for (const [path, { fields, createTime, updateTime }] of store.entries<Content>('documents')) {
-      this.#place(path, new StoredDocument(path, { fields }, createTime, updateTime))
-      this.#clock = Math.max(this.#clock, Date.parse(updateTime) * 1000 + 1000)
+    this.#onDisk = onDisk
+    for (const [path, content] of store.entries<Content>('documents')) {
+      this.#place(path, restore(path, content))
+      this.#clock = Math.max(this.#clock, Date.parse(content.updateTime) * 1000 + 1000)
     }
   }
 
   get(path: string): StoredDocument | undefined {
-    return this.#collections.get(collectionOf(path))?.get(path)
+    if (!this.#onDisk.includes(collectionOf(path))) return this.#collections.get(collectionOf(path))?.get(path)
+    const stored = this.#store.read('documents', path)
+    return stored === undefined ? undefined : restore(path, JSON.parse(stored as string) as Content)
   }
 
   read<Output>(path: string, schema: Schema<Output>): Output | undefined {
@@ -205,7 +215,11 @@ export class Documents {
 
   #place(path: string, document: StoredDocument): void {
     const name = collectionOf(path)
+    if (this.#onDisk.includes(name)) return
     const collection = this.#collections.get(name) ?? new Map<string, StoredDocument>()
     this.#collections.set(name, collection.set(path, document))
   }
 }
+
+const restore = (path: string, { fields, createTime, updateTime }: Content) =>
+  new StoredDocument(path, { fields }, createTime, updateTime)

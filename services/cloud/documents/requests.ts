@@ -51,7 +51,7 @@ export class DocumentRequests {
   #get(uid: string | undefined, names: unknown) {
     const { documents, access } = this.#tools
     const readTime = documents.now()
-    return listOf(names, 'documents', maxReads).map((given) => {
+    return [...new Set(listOf(names, 'documents', maxReads))].map((given) => {
       const { root, path } = parseName(given)
       const found = documents.get(path)
       if (!access.mayGet(uid, path, found)) throw refusal(path)

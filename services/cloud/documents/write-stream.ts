@@ -4,7 +4,7 @@ import type { Client, Limits } from '../limits/limits.ts'
 import type { Access } from '../rules/access.ts'
 import type { Documents } from './documents.ts'
 import { collectionOf } from './name.ts'
-import { parseWrite } from './write.ts'
+import { parseWrite, sizeOf } from './write.ts'
 
 const maxWrites = 20
 
@@ -26,7 +26,9 @@ export function commitFor({ documents, access, limits }: WriteTools, client: Cli
     mayRead: (path, document) => access.mayGet(uid, path, document),
     check(change) {
       if (!access.mayChange(uid, change)) throw refusal(change.path)
-      if (collectionOf(change.path) === 'mail') limits.take('invitations', client)
+      const { path, before, after } = change
+      if (collectionOf(path) === 'mail') limits.take('invitations', client)
+      if (after) limits.take('growth', client, Math.max(0, sizeOf(after.fields) - (before ? sizeOf(before.fields) : 0)))
     },
   })
 }

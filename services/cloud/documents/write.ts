@@ -88,7 +88,8 @@ export function applyWrite(write: Write, before: Fields | undefined, time: strin
   return [fields, results]
 }
 
+export const sizeOf = (fields: Fields): number => JSON.stringify(fields).length
+
 export function checkSize(fields: Fields): void {
-  if (JSON.stringify(fields).length > largestDocument)
-    throw new RequestError('INVALID_ARGUMENT', 'The document is too large')
+  if (sizeOf(fields) > largestDocument) throw new RequestError('INVALID_ARGUMENT', 'The document is too large')
 }

@@ -20,11 +20,14 @@ test('functions answer in the form that the application reads', async () => {
 
   const token = await ann.accounts.currentUser!.getIdToken()
   const headers = { Authorization: `Bearer ${token}`, 'Content-Encoding': 'deflate' }
+  const send = async (name: string, body: Buffer<ArrayBuffer>) =>
+    (await fetch(`${address}/${name}`, { method: 'POST', headers, body })).status
+  // A measurement is never unpacked, since 16 kB could become 16 MB.
   for (const name of ['sendRTCStatsToTolvane', 'addMetricsEvent']) {
-    const send = (body: Buffer<ArrayBuffer>) => fetch(`${address}/${name}`, { method: 'POST', headers, body })
-    expect((await send(deflateSync('{"records":[]}'))).status).toBe(200)
-    expect((await send(Buffer.from('not packed'))).status).toBe(400)
+    expect(await send(name, deflateSync('{"records":[]}'))).toBe(200)
+    expect(await send(name, Buffer.from('not packed'))).toBe(200)
   }
+  expect(await send('createOrvelle', Buffer.from('not packed'))).toBe(400)
 })
 
 test('an unverified account gets no room, invite or conference token, and its profile cannot say otherwise', async () => {

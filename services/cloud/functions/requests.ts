@@ -1,7 +1,7 @@
-import { inflateSync } from 'node:zlib'
+import { finished } from 'node:stream/promises'
 import type { SignIns } from '../accounts/sign-ins.ts'
-import { type Exchange, largestBody, largestUpload, readBody } from '../http/exchange.ts'
-import { type JsonRecord, parseRecord } from '../http/parse.ts'
+import { type Exchange, readText } from '../http/exchange.ts'
+import { parseRecord } from '../http/parse.ts'
 import { RequestError } from '../http/request-error.ts'
 import { loginMethodOf } from '../sign-in-pages/login-pages.ts'
 import type { Store } from '../store/store.ts'
@@ -14,8 +14,8 @@ import { applyOrvelleInvite, generateOrvelleInvite } from './invites.ts'
 import { removeMemberFromOrvelle } from './remove-member-from-orvelle.ts'
 import { userEmailInvite } from './user-email-invite.ts'
 
-/** Measurements are accepted and discarded, so that the application doesn't retry them. */
-const discard: CloudFunction = () => ({})
+/** Measurements are accepted and dropped unread, so that the application doesn't retry them. */
+const measurements = new Set(['addMetricsEvent', 'sendRTCStatsToTolvane'])
 
 const signedInFunctions: Record<string, CloudFunction> = {
   createOrvelle,
@@ -26,8 +26,6 @@ const signedInFunctions: Record<string, CloudFunction> = {
   friendRequest,
   friendRequestAnswer,
   userEmailInvite,
-  addMetricsEvent: discard,
-  sendRTCStatsToTolvane: discard,
 }
 
 /** The cloud functions: `/PROJECT/us-central1/NAME`. */
@@ -56,26 +54,16 @@ export class FunctionRequests {
     if (name === 'getLoginMethodForEmail')
       return loginMethodOf(accounts.lookUp(query.get('email') ?? '', address), origin)
     const run = Object.hasOwn(signedInFunctions, name) ? signedInFunctions[name] : undefined
-    if (!run) throw new RequestError('NOT_FOUND', `There is no function ${name}`)
+    if (!run && !measurements.has(name)) throw new RequestError('NOT_FOUND', `There is no function ${name}`)
     const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1]
     const caller = this.#signIns.identify(token)
     if (!caller) throw new RequestError('UNAUTHENTICATED', 'Sign in first')
-    if (!caller.isVerified && run !== discard) throw new RequestError('PERMISSION_DENIED', 'Verify your address first')
+    if (!caller.isVerified && run) throw new RequestError('PERMISSION_DENIED', 'Verify your address first')
     const { uid } = caller
     limits.take('changes', { uid, address })
-    const body = await readJson(request, run === discard ? largestUpload : largestBody)
+    if (!run) await finished(request.resume())
+    const body = run ? parseRecord((await readText(request)) || '{}') : {}
     this.#signIns.identify(token) // the body may have been held back until after a new password
-    return run({ uid, address, query, body }, this.#cloud)
-  }
-}
-
-async function readJson(request: Exchange['request'], mostBytes: number): Promise<JsonRecord> {
-  const sent = await readBody(request, mostBytes)
-  if (!sent.length) return {}
-  if (request.headers['content-encoding'] !== 'deflate') return parseRecord(sent.toString())
-  try {
-    return parseRecord(inflateSync(sent, { maxOutputLength: mostBytes }).toString())
-  } catch (error) {
-    throw new RequestError('INVALID_ARGUMENT', `The body can't be unpacked: ${(error as Error).message}`)
+    return run?.({ uid, address, query, body }, this.#cloud) ?? {}
   }
 }

@@ -97,7 +97,7 @@ test('stored records that cannot be used are skipped at the start', async () => 
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const folder = makeFolder()
   const store = new Store(join(folder, 'cloud.sqlite'))
-  const documents = new Documents(store, [])
+  const documents = new Documents(store)
   for (const collection of ['calls2', 'orvelles', 'friendships', 'users', 'mail']) {
     documents.put(`${collection}/broken`, { modifiedAt: { toString: 1 }, members: 7, users: 'x' })
   }

@@ -10,7 +10,7 @@ export interface Exchange {
   clientAddress: string | undefined
 }
 
-/** In bytes. Only pictures and measurements, from signed-in users, may be larger than an ordinary request. */
+/** In bytes. Only pictures, from signed-in users, may be larger than an ordinary request. */
 export const largestBody = 1024 * 1024
 export const largestUpload = 16 * 1024 * 1024
 

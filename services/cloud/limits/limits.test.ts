@@ -61,7 +61,7 @@ test('an account holds only so many channels, and gets a closed one back', async
 
 test('a limit starts anew with its window', () => {
   const limit = new RateLimit(2, 1000)
-  expect([0, 1, 999, 1000].map((now) => limit.take('ann', now))).toEqual([true, true, false, true])
+  expect([0, 1, 999, 1000].map((now) => limit.take('ann', 1, now))).toEqual([true, true, false, true])
 })
 
 test.each([

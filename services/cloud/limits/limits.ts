@@ -3,6 +3,7 @@ import { RateLimit } from './rate-limit.ts'
 
 const minuteMs = 60_000
 const hourMs = 60 * minuteMs
+const dayMs = 24 * hourMs
 
 /** A whole office can share one address, so an address may do more than an account. */
 export const rates = {
@@ -12,8 +13,12 @@ export const rates = {
   invitations: { perAccount: 100, perAddress: 300, windowMs: hourMs },
   pictures: { perAccount: 20, perAddress: 60, windowMs: hourMs },
   changes: { perAccount: 600, perAddress: 6000, windowMs: minuteMs },
+  /** The characters by which a client's writes may make the stored documents grow. */
+  growth: { perAccount: 2_000_000, perAddress: 40_000_000, windowMs: dayMs },
 }
 export const openChannels = { perAccount: 30, perAddress: 500 }
+/** A client for which more characters than this wait in one channel isn't reading them. The channel ends. */
+export const largestBacklog = 4 * 1024 * 1024
 
 /** Who is asking. Clients on the server's own machine have no address and no limits. */
 export interface Client {
@@ -31,11 +36,11 @@ export class Limits {
   )
   readonly #channels = new Map<string, number>()
 
-  /** Counts one request, and throws if it is one too many. */
-  take(kind: keyof typeof rates, { uid, address }: Client): void {
+  /** Counts one request, or the given amount, and throws if it is too much. */
+  take(kind: keyof typeof rates, { uid, address }: Client, amount = 1): void {
     if (address === undefined) return
     const { accounts, addresses } = this.#rates.get(kind)!
-    if (!addresses.take(address) || (uid !== undefined && !accounts.take(uid))) throw tooMany()
+    if (!addresses.take(address, amount) || (uid !== undefined && !accounts.take(uid, amount))) throw tooMany()
   }
 
   /** Counts a channel until the returned function is called, and throws if it is one too many. */

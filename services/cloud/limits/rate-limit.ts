@@ -1,4 +1,4 @@
-/** Counts events by key within a fixed time window. */
+/** Counts events, or amounts, by key within a fixed time window. */
 export class RateLimit {
   readonly #most: number
   readonly #windowMs: number
@@ -10,15 +10,16 @@ export class RateLimit {
     this.#windowMs = windowMs
   }
 
-  /** Counts one event; returns false if it is one too many. */
-  take(key: string, now = performance.now()): boolean {
+  /** Returns false if it is too much. */
+  take(key: string, amount = 1, now = performance.now()): boolean {
     for (const [oldKey, { endsAt }] of this.#windows) {
       if (endsAt > now) break
       this.#windows.delete(oldKey)
     }
     const window = this.#windows.get(key) ?? { count: 0, endsAt: now + this.#windowMs }
     this.#windows.set(key, window)
-    return ++window.count <= this.#most
+    window.count += amount
+    return window.count <= this.#most
   }
 
   forget(key: string): void {

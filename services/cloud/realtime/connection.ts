@@ -5,7 +5,7 @@ import type { Caller, SignIns } from '../accounts/sign-ins.ts'
 import { largestBody } from '../http/exchange.ts'
 import { type JsonRecord, parseRecord, recordOf, textOf } from '../http/parse.ts'
 import { refusal, RequestError, toRequestError } from '../http/request-error.ts'
-import type { Limits } from '../limits/limits.ts'
+import { largestBacklog, type Limits } from '../limits/limits.ts'
 import type { Access } from '../rules/access.ts'
 import type { Store } from '../store/store.ts'
 import { type DisconnectWrite, type Realtime, splitPath } from './realtime.ts'
@@ -42,6 +42,8 @@ export class RealtimeConnection {
   #disconnectWrites: DisconnectWrite[] = []
   #partsMissing = 0
   #text = ''
+  /** The characters of all messages that wait for the disk or for the client. */
+  #backlog = 0
 
   constructor(tools: ConnectionTools, socket: WebSocket, host: string, address: string | undefined) {
     this.#tools = tools
@@ -50,7 +52,8 @@ export class RealtimeConnection {
     this.#silence = setTimeout(() => socket.terminate(), tools.silenceLimitMs).unref()
     socket.on('message', (data) => {
       this.#silence.refresh()
-      this.#receive(data)
+      // What arrived together with the last message before the end is still reported.
+      if (socket.readyState === socket.OPEN) this.#receive(data)
     })
     socket.on('error', (error) => console.error('Realtime connection:', error.message)) // "close" follows
     socket.on('close', () => this.#end())
@@ -205,7 +208,9 @@ export class RealtimeConnection {
 
   #send(message: object): void {
     const text = JSON.stringify(message)
-    this.#tools.store.whenCommitted(() => this.#socket.send(text))
+    this.#backlog += text.length
+    if (this.#backlog > largestBacklog) this.#socket.terminate()
+    else this.#tools.store.whenCommitted(() => this.#socket.send(text, () => (this.#backlog -= text.length)))
   }
 
   #end(): void {

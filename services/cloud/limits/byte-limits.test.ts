@@ -1,0 +1,89 @@
+import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, onTestFinished, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { firestore, type Person } from '../testing/client.ts'
+import { startTestCloud } from '../testing/test-cloud.ts'
+import { largestBacklog, rates } from './limits.ts'
+
+const root = 'projects/orvelle/databases/(default)/documents'
+
+const tokenOf = (person: Omit<Person, 'call'>) => person.accounts.currentUser!.getIdToken()
+
+test('a client that follows one large document again and again loses its channel, and the memory is free', async () => {
+  const { newcomer, port } = await startTestCloud()
+  const eve = await newcomer('Eve')
+  const profile = firestore.doc(eve.documents, 'users', eve.uid)
+  await firestore.updateDoc(profile, { filler: 'x'.repeat(190_000) })
+
+  const headers = `Authorization: Bearer ${await tokenOf(eve)}`
+  const channel = `http://127.0.0.1:${port}/google.firestore.v1.Firestore/Listen/channel`
+  const post = (address: string, messages: object[]) => {
+    const texts = messages.map((message, place) => [`req${place}___data__`, JSON.stringify(message)])
+    return fetch(address, { method: 'POST', body: new URLSearchParams([['headers', headers], ...texts]) })
+  }
+  const greeting = await (await post(channel, [])).text()
+  const session = `${channel}?SID=${/"c","([^"]+)"/.exec(greeting)![1]}`
+  const listen = { addTarget: { targetId: 2, documents: { documents: [`${root}/users/${eve.uid}`] } } }
+  const before = process.memoryUsage().heapUsed
+  await post(
+    session,
+    Array<object[]>(1000)
+      .fill([listen, { removeTarget: 2 }])
+      .flat(),
+  )
+  expect(process.memoryUsage().heapUsed - before).toBeLessThan(10 * largestBacklog)
+  expect((await post(session, [])).status).toBe(400)
+})
+
+test('a client that asks for a large value and never reads is disconnected', async () => {
+  const { newcomer, port } = await startTestCloud()
+  const eve = await newcomer('Eve')
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/.ws`)
+  onTestFinished(() => socket.terminate())
+  await once(socket, 'message')
+  const send = (a: string, b: object) => socket.send(JSON.stringify({ t: 'd', d: { r: 1, a, b } }))
+  const p = `users-online/${eve.uid}`
+  for (const [action, body] of [
+    ['auth', { cred: await tokenOf(eve) }],
+    ['p', { p, d: { filler: 'x'.repeat(400_000) } }],
+  ] as const) {
+    send(action, body)
+    expect(String(await once(socket, 'message'))).toContain('"ok"')
+  }
+
+  let answers = 0
+  socket.on('message', () => answers++)
+  const ended = once(socket, 'close')
+  socket.pause()
+  for (let time = 0; time < 1000; time++) send('g', { p })
+  await sleep(500)
+  socket.resume()
+  await ended
+  expect(answers).toBeLessThan(50)
+})
+
+test('an account can store only so much in a day, and feedback takes no memory', async () => {
+  const { newcomer, port, cloud } = await startTestCloud()
+  const eve = await newcomer('Eve')
+  const headers = { Authorization: `Bearer ${await tokenOf(eve)}`, 'X-Forwarded-For': '192.0.2.66' }
+  const store = async (name: string) => {
+    const fields = {
+      uid: { stringValue: eve.uid },
+      deviceId: { stringValue: name },
+      filler: { stringValue: 'x'.repeat(190_000) },
+    }
+    const writes = [
+      { update: { name: `${root}/session-feedback/${name}`, fields } },
+      { update: { name: `${root}/users-online/${eve.uid}@${name}`, fields } },
+    ]
+    const body = JSON.stringify({ writes })
+    return (await fetch(`http://127.0.0.1:${port}/v1/${root}:commit`, { method: 'POST', headers, body })).status
+  }
+  const answers: number[] = []
+  for (let time = 0; time < 10; time++) answers.push(await store(`${time}`))
+  const most = Math.floor(rates.growth.perAccount / 2 / 190_000)
+  expect(answers).toEqual([...Array<number>(most).fill(200), ...Array<number>(10 - most).fill(403)])
+  expect(cloud.documents.list('session-feedback')).toEqual([])
+  expect(cloud.documents.get('session-feedback/0')?.data.uid).toBe(eve.uid)
+})
