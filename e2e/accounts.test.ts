@@ -61,7 +61,7 @@ test('two people find each other in a room, call each other, and find everything
     await person.do((uid) => {
       services.auth.on(`email-verified:${uid}`, (uid) => (services.heard.verified = uid))
     }, user.uid)
-    await fetch(await cloud.linkMailedTo(user.email!))
+    await cloud.verify(user.email!)
     await expect.poll(() => person.do(() => services.heard.verified)).toBe(user.uid)
     await comeOnline(person, user)
   }
@@ -144,7 +144,7 @@ test('two people find each other in a room, call each other, and find everything
   }, bobsProfile)
   const eve = bob
   const evesProfile = await signUp(eve, 'Eve')
-  await fetch(await cloud.linkMailedTo(evesProfile.email!))
+  await cloud.verify(evesProfile.email!)
   const attempts = await eve.do(
     async ({ eve, ann, room, callId }) => {
       const { cloud, configuration } = services

@@ -76,7 +76,7 @@ test('a new user signs up, gets a first room, and finds it again after signing i
   await expect.poll(() => office.cloud.mailsTo(address)).toHaveLength(2)
   const link = await office.cloud.linkMailedTo(address)
   await office.cloud.kill() // The application starts it again.
-  await expect.poll(async () => (await fetch(link)).ok).toBe(true)
+  await expect.poll(async () => (await fetch(link, { method: 'POST' })).ok).toBe(true)
 
   dialog = await ann.application.page('onboarding-dialog')
   await input.click(byId(dialog, ONBOARDING_CREATE_FIRST_ORVELLE_BUTTON_ID))
@@ -131,7 +131,7 @@ test('people sign in through the Google and single sign-on pages, and follow an 
     await page.getByLabel('Password').fill(password)
     await page.keyboard.press('Enter')
     await page.getByText('We have sent a mail').waitFor()
-    await fetch(await office.cloud.linkMailedTo(addressOf(name)))
+    await office.cloud.verify(addressOf(name))
     await page.getByText('Continue').click({ noWaitAfter: true })
     await returnToApplication(page)
   }

@@ -79,7 +79,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
     await services.auth.signOut()
     return services.auth.signUpWithEmail('bob@example.com', 'Bob has a secret', 'Bob')
   })
-  await fetch(await cloud.linkMailedTo('bob@example.com'))
+  await cloud.verify('bob@example.com')
   const joined = await ann.do(
     async ([link, bob]) => {
       const invite = services.parseAppLink(link)

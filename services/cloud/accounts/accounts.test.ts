@@ -53,13 +53,19 @@ test('sign-up and sign-in fail with the error codes that the application expects
   await end()
 })
 
-test('the link in the mail proves the address, in the profile too', async () => {
+test('the button behind the link in the mail proves the address, and fetching the link does not', async () => {
   const cloud = await startTestCloud()
   const ann = await cloud.newcomer('Ann')
   await auth.sendEmailVerification(ann.accounts.currentUser!, { url: 'https://example.com/?version=8' })
-  expect((await fetch(linkTo(cloud, ann.email))).status).toBe(200)
-  const profile = await firestore.getDoc(firestore.doc(ann.documents, 'users', ann.uid))
-  expect(profile.get('emailVerified')).toBe(true)
+  const link = linkTo(cloud, ann.email)
+  const isVerified = async () => {
+    const profile = await firestore.getDoc(firestore.doc(ann.documents, 'users', ann.uid))
+    return [profile.get('emailVerified'), cloud.cloud.accounts.get(ann.uid)?.emailVerified]
+  }
+  expect(await (await fetch(link)).text()).toContain('<form method="post">')
+  expect(await isVerified()).toEqual([false, false])
+  expect((await post(link, {})).status).toBe(200)
+  expect(await isVerified()).toEqual([true, true])
 })
 
 test('a new password ends the old sign-ins, proofs and connections, and its link works once', async () => {
@@ -107,7 +113,7 @@ test.each(['google', 'openid'])(
     }
     const stillWaiting = await goOn(await post(page, { action: 'create', name: 'Ann', email, password: 'secret' }))
     expect(cloud.cloud.documents.list('login-tokens')).toEqual([])
-    await fetch(linkTo(cloud, email))
+    await post(linkTo(cloud, email), {})
 
     const signIn = await takeProof(cloud.port, await goOn(stillWaiting))
     expect((await signIn()).user).toMatchObject({ displayName: 'Ann', email, emailVerified: true })

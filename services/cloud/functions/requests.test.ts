@@ -56,6 +56,6 @@ test('a user invited by mail gets a friend request after verifying the address',
   expect(cloud.circle.friendship(ann.uid, bob.uid).status).toBe('not-requested')
 
   await sendEmailVerification(bob.accounts.currentUser!)
-  await fetch(cloud.outbox.list()[0]!.mail.template.data.link!)
+  await fetch(cloud.outbox.list()[0]!.mail.template.data.link!, { method: 'POST' })
   expect(cloud.circle.friendship(ann.uid, bob.uid)).toMatchObject({ status: 'requested', requester: ann.uid })
 })

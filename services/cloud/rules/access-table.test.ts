@@ -127,7 +127,7 @@ const attempts: Record<string, Attempt> = {
   }),
   'prove an address with another token': async (eve, ids) => {
     const token = await eve.accounts.currentUser!.getIdToken()
-    await visit(() => `verify?code=${token}`)(eve, ids)
+    await visit(() => `verify?code=${token}`, {})(eve, ids)
   },
 
   'make an invite to a foreign room': call('generateOrvelleInvite', roomQuery),

@@ -24,12 +24,25 @@ export class AddressPages {
   /** Returns false if the request is for another service. */
   async answer({ request, response, url }: Exchange): Promise<boolean> {
     const code = url.searchParams.get('code') ?? ''
-    if (url.pathname === '/verify') this.#verify(response, code)
-    else if (url.pathname !== '/reset-password') return false
+    if (url.pathname === '/verify') {
+      if (request.method === 'POST') this.#verify(response, code)
+      else this.#askToVerify(response, code)
+    } else if (url.pathname !== '/reset-password') return false
     else if (request.method === 'POST') {
       await this.#setPassword(response, code, new URLSearchParams(await readText(request)).get('password') ?? '')
     } else this.#askPassword(response, code)
     return true
+  }
+
+  /** Opening the link proves nothing yet, because mail scanners and previews do that as well. */
+  #askToVerify(response: Exchange['response'], code: string): void {
+    const account = this.#tools.links.openVerification(code)
+    if (!account) return sendOver(response)
+    const content = html`<form method="post">
+      <p>Somebody has signed up to Orvelle as ${account.email}. Was that you?</p>
+      <button autofocus>Yes, verify my address</button>
+    </form>`
+    sendPage(response, 'Verify your address', content)
   }
 
   #verify(response: Exchange['response'], code: string): void {
