@@ -110,7 +110,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   watchSessions(realtime, circle)
   realtime.runAllOnDisconnect()
 
-  const documentRequests = new DocumentRequests({ store, documents, access, signIns, limits })
+  const documentRequests = new DocumentRequests({ store, documents, access, accounts, signIns, limits })
   const services: { answer: (exchange: Exchange) => boolean | Promise<boolean> }[] = [
     documentRequests,
     new AccountRequests({ store, accounts, signIns, proofs, links }),

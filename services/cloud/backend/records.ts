@@ -75,8 +75,12 @@ export const mailSchema = v.object({
   to: emailAddress,
   template: v.object({ name: shortText, data: v.record(shortText, v.pipe(v.string(), v.maxLength(4000))) }),
   inviteID: v.optional(shortText),
+  /** The address of the account that sends an invitation. The server writes it. */
+  sender: v.optional(emailAddress),
   delivery: v.optional(v.object({ state: v.picklist(['SUCCESS', 'ERROR', 'RETRY']) })),
 })
+
+export type Mail = v.InferOutput<typeof mailSchema>
 
 /** The devices' places in a room's conferences, by endpoint id. A device refreshes `seen` every minute. */
 export const endpointsSchema = v.record(

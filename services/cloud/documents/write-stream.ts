@@ -1,5 +1,6 @@
 import { type JsonRecord, listOf } from '../http/parse.ts'
 import { refusal } from '../http/request-error.ts'
+import type { Accounts } from '../accounts/accounts.ts'
 import type { Client, Limits } from '../limits/limits.ts'
 import type { Access } from '../rules/access.ts'
 import type { Documents } from './documents.ts'
@@ -11,16 +12,21 @@ const maxWrites = 20
 export interface WriteTools {
   documents: Documents
   access: Access
+  accounts: Accounts
   limits: Limits
 }
 
 /** Commits a client's writes if the access table allows all of them. */
-export function commitFor({ documents, access, limits }: WriteTools, client: Client, given: unknown) {
+export function commitFor({ documents, access, accounts, limits }: WriteTools, client: Client, given: unknown) {
   const { uid } = client
   const writes = listOf(given, 'writes', maxWrites).map(parseWrite)
-  for (const { path, fields } of writes) {
+  for (const { path, fields, mask } of writes) {
     if (fields && uid === undefined) throw refusal(path)
     limits.take('changes', client)
+    if (fields && collectionOf(path) === 'mail') {
+      fields.sender = { stringValue: accounts.get(uid!)!.email }
+      mask?.push(['sender'])
+    }
   }
   return documents.commit(writes, {
     mayRead: (path, document) => access.mayGet(uid, path, document),

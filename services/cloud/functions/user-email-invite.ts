@@ -12,8 +12,9 @@ export const userEmailInvite: CloudFunction = (call, cloud) => {
   const { uid } = call
   const { email } = parseInput(request, call.body)
   limits.take('invitations', call)
-  const inviterName = documents.read(`users/${uid}`, profileSchema)?.name || accounts.get(uid)!.email
-  outbox.send(email, 'email_invite_new_user', { inviterName })
+  const sender = accounts.get(uid)!.email
+  const inviterName = documents.read(`users/${uid}`, profileSchema)?.name || sender
+  outbox.send(email, 'email_invite_new_user', { inviterName }, sender)
   documents.put(`introductions/${uid}~${encodeURIComponent(email)}`, { email, inviter: uid })
   const account = accounts.find(email)
   if (account?.emailVerified) introduceInvited(account, cloud)

@@ -1,4 +1,7 @@
-import { isOrvelleInviteMail, isUserInviteMail, type MailRecord } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
+import { isOrvelleInviteMail, isUserInviteMail } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
+import type { Mail } from '../backend/records.ts'
+
+const longestName = 60
 
 export interface MailText {
   subject: string
@@ -9,23 +12,41 @@ export interface MailText {
 }
 
 /** The words of a mail, for the outbox page and the mail server alike. */
-export function mailText(mail: MailRecord): MailText {
+export function mailText(mail: Mail): MailText {
   const { name, data } = mail.template
-  const { link, inviteLink = '', inviterName = 'Someone' } = data
+  const { link, inviteLink = '', inviterName = '' } = data
+  const inviter = describeInviter(inviterName, mail.sender)
   if (isOrvelleInviteMail(mail)) {
     // The sender wrote `inviteLink`, which could lead anywhere. Only the room's name is taken from it.
     const room = /^\w+:\/\/[^/]+\/([\w%.~-]+)\//.exec(inviteLink)?.[1] ?? '-'
     return {
-      subject: `${inviterName} invites you to an Orvelle`,
+      subject: `${inviter} invites you to an Orvelle`,
       text: 'Open the link on a computer with Orvelle, or paste it into Orvelle to join.',
       link: `orvelle://invite/${room}/${mail.inviteID}`,
       action: 'Join in Orvelle',
     }
   }
   if (isUserInviteMail(mail)) {
-    return { subject: `${inviterName} wants to work with you in Orvelle`, text: `Sign up in Orvelle as ${mail.to}.` }
+    return { subject: `${inviter} wants to work with you in Orvelle`, text: `Sign up in Orvelle as ${mail.to}.` }
   }
   return name === 'password_reset'
-    ? { subject: 'Set a new password', text: 'The link is good for one hour.', link, action: 'Set password' }
-    : { subject: 'Verify your address', text: 'Is this address yours?', link, action: 'Verify address' }
+    ? {
+        subject: 'Set a new password for Orvelle',
+        text: 'The link is good for one hour.',
+        link,
+        action: 'Set password',
+      }
+    : {
+        subject: 'Verify your address for Orvelle',
+        text: `Somebody has signed up to Orvelle as ${mail.to}. If that was you, open the link and press the button there. If not, ignore this mail.`,
+        link,
+        action: 'Verify address',
+      }
+}
+
+/** Users choose their names, so a name must not carry a message or a web address into a stranger's mailbox. */
+function describeInviter(name: string, address = 'Someone'): string {
+  const plainName = name.replace(/\s+/g, ' ').trim()
+  if (!plainName || plainName === address || plainName.includes('://')) return address
+  return `${plainName.slice(0, longestName)} (${address})`
 }

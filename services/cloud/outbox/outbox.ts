@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { MailRecord } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
-import { mailSchema } from '../backend/records.ts'
+import { type Mail, mailSchema } from '../backend/records.ts'
 import type { Documents } from '../documents/documents.ts'
 
 /** The mails to be sent. They lie beside those that the application writes itself, in the collection `mail`. */
@@ -11,12 +10,17 @@ export class Outbox {
     this.#documents = documents
   }
 
-  send(to: string, name: string, data: Record<string, string>): void {
-    this.#documents.put(`mail/${randomUUID()}`, { to, template: { name, data } } satisfies MailRecord)
+  /** `sender` is the address of the account that sends an invitation. */
+  send(to: string, name: string, data: Record<string, string>, sender?: string): void {
+    this.#documents.put(`mail/${randomUUID()}`, {
+      to,
+      template: { name, data },
+      ...(sender && { sender }),
+    } satisfies Mail)
   }
 
   /** The newest first. */
-  list(): { mail: MailRecord; sentAt: Date }[] {
+  list(): { mail: Mail; sentAt: Date }[] {
     const documents = this.#documents.list('mail').sort((a, b) => (a.createTime < b.createTime ? 1 : -1))
     return documents.flatMap((document) => {
       const mail = document.as(mailSchema)

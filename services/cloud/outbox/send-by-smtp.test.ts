@@ -24,18 +24,17 @@ async function startMailServer() {
   return { lines, url: `smtp://127.0.0.1:${(server.address() as AddressInfo).port}` }
 }
 
-test('an invitation goes out with a link of our own making, and one that is refused is marked', async () => {
+test('an invitation goes out with its sender and a link of our own making, and one that is refused is marked', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { lines, url } = await startMailServer()
   const { people, cloud } = await startTestCloud({ smtp: { url, from: 'orvelle@team.test' } })
   const [ann] = (await people('Ann')) as [Person]
   const { invite } = await makeRoom([ann])
-  const template = {
-    name: 'email_invite',
-    data: { inviteLink: `https://evil.test/Kitchen/${invite}`, inviterName: 'Ann' },
+  const send = (to: string, inviterName = 'Ann') => {
+    const data = { inviteLink: `https://evil.test/Kitchen/${invite}`, inviterName }
+    const mail = { to, template: { name: 'email_invite', data }, inviteID: invite, sender: 'boss@example.com' }
+    return firestore.addDoc(firestore.collection(ann.documents, 'mail'), mail)
   }
-  const send = (to: string) =>
-    firestore.addDoc(firestore.collection(ann.documents, 'mail'), { to, template, inviteID: invite })
   await send('bob@example.com')
   await send('nobody@example.com')
   await expect(send('bob@example.com, carl@example.com')).rejects.toThrow('not allowed')
@@ -43,5 +42,21 @@ test('an invitation goes out with a link of our own making, and one that is refu
   await expect.poll(() => cloud.outbox.list().map(({ mail }) => mail.delivery?.state)).toEqual(['ERROR', 'SUCCESS'])
   expect(lines).toContain('RCPT TO:<bob@example.com>')
   expect(lines).toContain(`orvelle://invite/Kitchen/${invite}`)
+
+  await send('carl@example.com', 'You have won: https://evil.test')
+  await send('carl@example.com', `Ann\r\n${'x'.repeat(200)}`)
+  const subjects = () =>
+    lines
+      .join('\n')
+      .replace(/\n /g, ' ')
+      .match(/(?<=^Subject: ).*/gm)
+  const invitation = 'invites you to an Orvelle'
+  await expect
+    .poll(() => subjects()?.sort())
+    .toEqual([
+      `Ann (ann@example.com) ${invitation}`,
+      `Ann ${'x'.repeat(56)} (ann@example.com) ${invitation}`,
+      `ann@example.com ${invitation}`,
+    ])
   expect(lines.join()).not.toContain('evil.test')
 })
