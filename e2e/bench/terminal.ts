@@ -18,6 +18,10 @@ export async function benchTerminal(): Promise<Figure[]> {
   })
   const [ann, bob] = members
   return office.during(async () => {
+    // The tests' applications log each message of a terminal, which would slow the flood.
+    for (const { person } of members) {
+      await person.do(() => services.featureFlags.setFeatureFlag({ flag: 'debug_pairshell', value: false }))
+    }
     await Promise.all([ann.join(room), bob.join(room)])
     await bob.hasDirectChannelTo(ann)
     await ann.person.do(() => services.session.createPairshell())

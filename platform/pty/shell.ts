@@ -21,6 +21,7 @@ export interface ShellListener {
 
 /** The user's shell in a pseudo-terminal. A snapshot holds exactly the output that was handed on before it. */
 export class Shell {
+  readonly program: string
   readonly #pty: UnixPty
   readonly #input: PtyInput
   readonly #mirror: ScreenMirror
@@ -33,6 +34,7 @@ export class Shell {
 
   constructor(grid: Grid, listener: ShellListener, environment = process.env) {
     const program = chooseShell(environment)
+    this.program = program
     const env = shellEnvironment(environment, program)
     this.#listener = listener
     this.#mirror = new ScreenMirror(grid, (error) => listener.onScreenError(error))

@@ -34,6 +34,7 @@ export const serveShell: WindowStep = async ({ handle, window, options }) => {
       onExit: () => send('shell-exit'),
       onScreenError: (error) => logger.report("The mirror of a shell's screen has failed", error),
     })
+    logger.debug('The shell has started', { program: shell.program, ...grid })
   })
   serve('shell-write', (text) => shell?.write(text))
   serve('shell-acknowledge', () => shell?.acknowledge())

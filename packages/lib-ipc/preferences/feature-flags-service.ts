@@ -16,17 +16,24 @@ export class FeatureFlagsService
 {
   static #instance: FeatureFlagsService | undefined
 
-  #flags = loadFeatureFlags()
+  #stored = loadFeatureFlags()
+  #flags = this.#stored
 
   static instance(): FeatureFlagsService {
     return (this.#instance ??= new FeatureFlagsService())
+  }
+
+  /** Leaves the stored value as it is. */
+  turnOnForThisRun(flag: keyof FeatureFlags): void {
+    this.#flags = { ...this.#flags, [flag]: true }
   }
 
   setFeatureFlag({ flag, value }: Setting): void {
     this.#flags = { ...this.#flags, [flag]: value }
     console.log(`[feature-flags] Feature Flag '${flag}' ${value ? 'enabled' : 'disabled'}`)
     this.emit('feature-flag-changed', { flag, value })
-    persistFeatureFlags(this.#flags)
+    this.#stored = { ...this.#stored, [flag]: value }
+    persistFeatureFlags(this.#stored)
   }
 
   getFeatureFlag(flag: keyof FeatureFlags): boolean {

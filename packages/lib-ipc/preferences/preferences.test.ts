@@ -56,6 +56,14 @@ test('feature flags are stored at each change, and unknown ones are dropped', ()
   expect(new FeatureFlagsService().getFeatureFlags()).toEqual({ ...service.getFeatureFlags(), rtp_dump: true })
 })
 
+test('a feature flag that is on for one run is never stored', () => {
+  const service = new FeatureFlagsService()
+  service.turnOnForThisRun('debug_pairshell')
+  service.setFeatureFlag({ flag: 'rtp_dump', value: true })
+  expect(service.getFeatureFlags()).toMatchObject({ debug_pairshell: true, rtp_dump: true })
+  expect(new FeatureFlagsService().getFeatureFlags()).toMatchObject({ debug_pairshell: false, rtp_dump: true })
+})
+
 test.each(['no JSON', 'null', '7'])('stored flags of %s are ignored', (stored) => {
   localStorage.setItem('ov-feature-flags', stored)
   expect(new FeatureFlagsService().getFeatureFlags()).toEqual(featureFlagDefaults)

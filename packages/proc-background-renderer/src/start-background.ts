@@ -53,6 +53,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
   const { cloud, configuration } = startCloudServices(options)
   setupNativeRemoteControl()
   registerProxy(analytics, new AnalyticsService(installation().settings.analyticsToken))
+  if (options.isVerbose) FeatureFlagsService.instance().turnOnForThisRun('debug_pairshell')
   registerProxy(featureFlags, FeatureFlagsService.instance())
   registerProxy(localStorageService, localStorage)
   registerProxy(tolvane, logIntake)

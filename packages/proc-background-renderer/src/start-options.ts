@@ -7,6 +7,8 @@ export interface StartOptions {
   orvelleServerUrl?: string
   /** Overrides the cloud's choice of data channel protocol. */
   dataChannelProtocol?: string
+  /** Logs every message of the shared terminals. */
+  isVerbose: boolean
 }
 
 /** Parses the command-line options that concern the background process. */
@@ -17,5 +19,6 @@ export function startOptions(argv: string[]): StartOptions {
     half: argv.includes('--right') ? 'right' : argv.includes('--left') ? 'left' : undefined,
     orvelleServerUrl: valueOf('--orvelle-server-url') || undefined,
     dataChannelProtocol: valueOf('--orvelle-data-protocol') || undefined,
+    isVerbose: argv.includes('--verbose'),
   }
 }
