@@ -37,10 +37,7 @@ test('a host and two guests work in one shell, which ends with its window', asyn
     env: { HOME: home, SHELL: '/bin/bash' },
     settings: { sharingNotificationPreference: 'never', allowRemoteControlOfReceivedWindowsOnLaunch: true },
   })
-  onTestFinished(async ({ task }) => {
-    if (task.result?.state === 'fail') {
-      for (const { application } of members) await application.keepEvidence(task.name)
-    }
+  onTestFinished(async () => {
     await office.close()
     await rm(home, { recursive: true })
   })

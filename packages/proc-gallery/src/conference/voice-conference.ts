@@ -1,6 +1,7 @@
 import type { MediaEffects } from '@orvelle/lib-conference/effects/media-effects.ts'
 import type { ConferenceLibrary } from '@orvelle/lib-conference/library/conference-library.ts'
 import { configureLibrary } from '@orvelle/lib-conference/library/configure-library.ts'
+import { listen } from '@orvelle/lib-conference/library/listen.ts'
 import { Camera } from '@orvelle/lib-conference/parts/camera.ts'
 import { chooseMicrophone } from '@orvelle/lib-conference/parts/choose-microphone.ts'
 import { reportMembers } from '@orvelle/lib-conference/parts/member-reports.ts'
@@ -45,6 +46,13 @@ export function createVoiceConference({ library, effects, trace, isP2pAllowed }:
   const messages = new Messages(room, { address: 'avJid', main: mainClient })
   const microphone = new Microphone(room, library, effects?.createNoiseSuppression)
   chooseMicrophone(room, library, microphone)
+  // The meeting's id is the same for every member, so the chat tells its sessions apart by it.
+  room.onJoined(({ scope, conference }) =>
+    listen(scope, conference, 'conference.unique_id_set', (meetingId) => {
+      const report = () => session().setJitsiMeetingUniqueId(meetingId)
+      void room.logger.warnIfFails("The session has not taken the meeting's id", report)
+    }),
+  )
 
   return {
     room,
