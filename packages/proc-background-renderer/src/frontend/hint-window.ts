@@ -24,17 +24,20 @@ interface OpenWindow {
 /** The small window over a pair window that says whether remote control is on. It is hidden most of the time. */
 export class HintWindow {
   readonly #screenBounds: Pick<ScreenBounds, 'getZoomFactor'>
+  readonly #sessionScope: () => Scope | undefined
   /** Resolves to nothing if the window couldn't be created. */
   #window?: Promise<OpenWindow | undefined>
   #cancelHiding?: () => void
 
-  constructor(screenBounds: Pick<ScreenBounds, 'getZoomFactor'>) {
+  constructor(screenBounds: Pick<ScreenBounds, 'getZoomFactor'>, sessionScope: () => Scope | undefined) {
     this.#screenBounds = screenBounds
+    this.#sessionScope = sessionScope
   }
 
-  /** Creates the window, unless there is one. It exists until the scope ends. */
-  open(scope: Scope): void {
-    if (this.#window || scope.hasEnded) return
+  /** Creates the window, unless there is one. It exists until the session ends. */
+  open(): void {
+    const scope = this.#sessionScope()
+    if (this.#window || !scope || scope.hasEnded) return
     scope.add(() => (this.#window = undefined))
     this.#window = this.#create(scope).catch((error: unknown) => {
       if (!scope.hasEnded) logger.report('Failed to create the remote-control hint', error)
@@ -44,6 +47,7 @@ export class HintWindow {
 
   async updateRemoteControlHint(hint: RemoteControlHint): Promise<void> {
     const { visible, timeout, remoteControlEnabled, bounds, mediaSourceId } = hint
+    if (visible) this.open()
     const window = await this.#window
     if (!window) {
       if (visible) logger.report('Cannot show notification, no bwId')

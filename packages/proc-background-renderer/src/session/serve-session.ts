@@ -78,7 +78,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     conferences,
     screenBounds,
     localWindows: () => shares.allLocalWindows,
-    openHint: () => sessions.current && frontend.hint.open(sessions.current.scope),
+    openHint: () => frontend.hint.open(),
     updateHint: (hint) => void frontend.hint.updateRemoteControlHint(hint),
   })
   const { sharing, sharingDialog, displayChanger, inSession } = composeSharing({
