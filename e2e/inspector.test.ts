@@ -104,6 +104,7 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
   await bob.leave()
   await bob.join(team.room)
   await ann.meets(bob)
+  await bob.application.logged('FINISH: SHARING_CONNECTION', 2, 'renderer.log')
   await button(inspector.getByRole('row', { name: await jidOfBob() }), 'kick').click()
   await expectBackInMainMenu(bob)
 
