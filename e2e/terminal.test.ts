@@ -86,7 +86,7 @@ test('a host and two guests work in one shell, which ends with its window', asyn
   await expectSameScreen(host, bobs, cleos)
 
   // Only the host's emulator answers a program's queries.
-  await cleos.type("printf '\\e[r\\e[c\\e[6n\\e]11;?\\a\\e]4;1;?\\a'; clear; cat -v\n")
+  await cleos.type("clear; printf '\\e[r\\e[c\\e[6n\\e]11;?\\a\\e]4;1;?\\a'; cat -v\n")
   await expectText(host, /rgb:.*\n?.*rgb:/)
   await expectSameScreen(host, bobs, cleos)
   await bobs.type(' Bob')

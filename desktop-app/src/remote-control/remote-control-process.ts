@@ -50,9 +50,12 @@ export class RemoteControlProcess {
       await (readyTimeoutMs ? withTimeout(handle.whenReady(), readyTimeoutMs) : handle.whenReady())
       announce(handle.webContentsId)
       this.#telemetry = remoteControlTelemetryClient()
-      // Before the next call, which fails when the process crashes.
       void this.#restartAfterCrash(handle)
-      if (this.#isTolvaneLoggingEnabled) await this.#telemetry.enableTolvaneLogging()
+      if (!this.#isTolvaneLoggingEnabled) return
+      // This fails when the process crashes meanwhile. Its successor is asked again.
+      await logger.warnIfFails('The remote control process has not started its log upload', () =>
+        this.enableTolvaneLogging(),
+      )
     } catch (error) {
       if (!isQuitting()) logger.report('Failed to start the remote control process.', error)
       throw error
