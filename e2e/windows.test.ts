@@ -111,7 +111,9 @@ test('a crashed window is distinguished from a closed one, and the others are no
   const closing = await creation.createRemoteControlProcess()
   closing.browserWindow.destroy()
   expect(await closing.whenClosed()).toEqual({ reason: 'clean-exit', exitCode: 0 })
+  // Windows of the tests before may still be closing.
+  const gone = `gone.filter((id) => id >= ${crashing.webContentsId})`
   await expect
-    .poll(() => inPage(background.webContentsId, 'gone'))
+    .poll(() => inPage(background.webContentsId, gone))
     .toEqual([crashing.webContentsId, closing.webContentsId])
 })
