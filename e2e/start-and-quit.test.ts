@@ -126,7 +126,7 @@ test('without its background process the application still quits', async () => {
 })
 
 test('a hung background process blocks only the first quit request, and a start meanwhile relaunches', async () => {
-  expectErrors('Main renderer is unresponsive')
+  expectErrors('Main renderer is unresponsive', 'Failed to ask for the active Orvelle')
   const application = await startApplication()
   await application.logged(isStarted)
   const background = await application.page('background-renderer')
