@@ -4,7 +4,7 @@ import { type Fields, merge, sanitize } from './core/sanitize.ts'
 import { type FieldSources, telemetryFields } from './logger/event-fields.ts'
 import { Batch } from './transport/batch.ts'
 
-const mostEventsOfAKind = 15
+const maxEventsOfAKind = 15
 
 /** The client reports on itself: its configuration, its use and its errors. Few pages do, and each event only once. */
 export function startTelemetry(sources: FieldSources, reportAgentError: (message: string) => void): void {
@@ -25,7 +25,7 @@ export function startTelemetry(sources: FieldSources, reportAgentError: (message
   runtime.telemetry.drain((raw) => {
     const [kind, text] = [raw.status ?? raw.type, JSON.stringify(raw)]
     const sent = sentByKind.get(kind) ?? new Set()
-    const fields = isSampled[raw.type] && sent.size < mostEventsOfAKind && !sent.has(text) && telemetryFields(sources)
+    const fields = isSampled[raw.type] && sent.size < maxEventsOfAKind && !sent.has(text) && telemetryFields(sources)
     if (!fields) return
     sentByKind.set(kind, sent.add(text))
     const event = merge(assemble(raw, sources), fields)

@@ -11,13 +11,13 @@ import { type ClientContexts, valuesOf } from './logger/event-fields.ts'
 import type { RawLog } from './logger/raw-log.ts'
 import { type Collection, startIntakeCollection } from './start-intake-collection.ts'
 
-const mostPendingCalls = 500
+const maxPendingCalls = 500
 
 /** One client's way from its creation to its start, which takes a valid configuration and consent. */
 export class LogIntakeClient {
   readonly contexts: ClientContexts
   readonly #runtime: Runtime
-  readonly #pending = new Backlog<RawLog>(mostPendingCalls)
+  readonly #pending = new Backlog<RawLog>(maxPendingCalls)
   readonly #runtimeErrors
   readonly #fetches
   #initConfiguration: InitConfiguration | undefined

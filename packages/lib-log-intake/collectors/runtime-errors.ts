@@ -4,11 +4,11 @@ import { buildRawError, noStack } from '../core/raw-error.ts'
 import { wrapMethod } from '../core/wrap-method.ts'
 import type { RawLog } from '../logger/raw-log.ts'
 
-const mostWaitingErrors = 500
+const maxWaitingErrors = 500
 
 /** Watches for uncaught errors and unhandled rejections from now on, and keeps them until the client starts. */
 export function bufferRuntimeErrors(monitor: Monitor): Backlog<RawLog> {
-  const logs = new Backlog<RawLog>(mostWaitingErrors)
+  const logs = new Backlog<RawLog>(maxWaitingErrors)
   function add(originalError: unknown, fallbackStack: string): void {
     const { date, message, errorField, context } = buildRawError({
       originalError,

@@ -1,6 +1,6 @@
 import { type Fields, sanitize, sanitizeFields } from './sanitize.ts'
 
-const mostCauses = 10
+const maxCauses = 10
 
 interface ErrorFacts {
   originalError: unknown
@@ -33,7 +33,7 @@ export function buildRawError(facts: ErrorFacts): RawErrorRecord {
     return { date, message, context, errorField: { stack: fallbackStack, handling } }
   }
   const causes: Fields[] = []
-  for (let cause = error.cause; cause instanceof Error && causes.length < mostCauses; cause = cause.cause) {
+  for (let cause = error.cause; cause instanceof Error && causes.length < maxCauses; cause = cause.cause) {
     causes.push({ message: cause.message, source, type: cause.name, stack: cause.stack })
   }
   const errorField = {

@@ -12,7 +12,7 @@ export type TrackingConsent = (typeof TrackingConsent)[keyof typeof TrackingCons
 
 export type RawTelemetryEvent = Fields & { type: 'log' | 'configuration' | 'usage'; status?: 'debug' | 'error' }
 
-const mostWaitingTelemetry = 100
+const maxWaitingTelemetry = 100
 
 /** What all parts of one client share, from its creation on. */
 export class Runtime {
@@ -22,7 +22,7 @@ export class Runtime {
   readonly display: Display = takeConsole('Tolvane Browser SDK:')
   readonly monitor = new Monitor(this.display)
   readonly features = new Set<ExperimentalFeature>()
-  readonly telemetry = new Backlog<RawTelemetryEvent>(mostWaitingTelemetry)
+  readonly telemetry = new Backlog<RawTelemetryEvent>(maxWaitingTelemetry)
   readonly consentChanges = new Observable()
   consent: TrackingConsent | undefined
 

@@ -3,7 +3,7 @@ import type { RecordStorage } from './record-storage.ts'
 import { expiredForm, extended, isExpired, type SessionRecord } from './session-record.ts'
 
 const retryDelayMs = 10
-const mostTries = 100
+const maxTries = 100
 const lockLifetimeMs = 1000
 
 interface Operation {
@@ -32,7 +32,7 @@ export class RecordOperations {
     const operation = this.#queue[0]
     if (!operation) return
     const result = this.#monitor.runGuarded(() => this.#attempt(operation))
-    if (!result && tries < mostTries) return void this.#monitor.after(retryDelayMs, () => this.#runFirst(tries + 1))
+    if (!result && tries < maxTries) return void this.#monitor.after(retryDelayMs, () => this.#runFirst(tries + 1))
     if (result) this.#monitor.runGuarded(() => operation.after?.(result))
     this.#queue.shift()
     this.#runFirst(1)

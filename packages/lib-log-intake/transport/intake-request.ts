@@ -6,7 +6,7 @@ import type { Attempt, Endpoint, Track } from './endpoint.ts'
 export const batchBytesLimit = 16 * 1024
 const queueBytesLimit = 20 * 1024 * 1024
 /** Chromium carries about 64 KB of keep-alive bodies at a time, and refuses the rest. */
-const mostRequestsAtOnce = 3
+const maxRequestsAtOnce = 3
 const requestLimitMs = 30_000
 const firstBackoffMs = 1000
 const longestBackoffMs = 60_000
@@ -77,8 +77,8 @@ export class IntakeRequest {
   }
 
   #pump(): void {
-    const mostAtOnce = this.#backoffMs > 0 ? 1 : mostRequestsAtOnce
-    while (!this.#cancelPause && this.#underWay < mostAtOnce && this.#queue.length > 0) {
+    const maxAtOnce = this.#backoffMs > 0 ? 1 : maxRequestsAtOnce
+    while (!this.#cancelPause && this.#underWay < maxAtOnce && this.#queue.length > 0) {
       this.#deliver(this.#queue.shift()!).catch(this.#runtime.monitor.reportMonitorError)
     }
   }

@@ -2,7 +2,7 @@ import { cpus } from 'node:os'
 import { sum, sumBy } from 'es-toolkit'
 
 const checkMs = 3000
-const mostChecks = 5
+const maxChecks = 5
 
 const waiting = new Set<() => void>()
 let timer: NodeJS.Timeout | undefined
@@ -15,7 +15,7 @@ let timer: NodeJS.Timeout | undefined
 export function whenQuiet(work: () => void): void {
   waiting.add(work)
   clearTimeout(timer)
-  check(mostChecks)
+  check(maxChecks)
 }
 
 function check(checksLeft: number): void {

@@ -14,12 +14,12 @@ export interface Exchange {
 export const largestBody = 1024 * 1024
 export const largestUpload = 16 * 1024 * 1024
 
-export async function readBody(request: IncomingMessage, mostBytes = largestBody): Promise<Buffer> {
+export async function readBody(request: IncomingMessage, maxBytes = largestBody): Promise<Buffer> {
   const parts: Buffer[] = []
   let size = 0
   for await (const part of request as AsyncIterable<Buffer>) {
     size += part.length
-    if (size > mostBytes) throw new RequestError('INVALID_ARGUMENT', 'The request is too large')
+    if (size > maxBytes) throw new RequestError('INVALID_ARGUMENT', 'The request is too large')
     parts.push(part)
   }
   return Buffer.concat(parts)

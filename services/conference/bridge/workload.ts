@@ -23,7 +23,7 @@ export class Workload {
   picturesEach = Infinity
   readonly #voices: Packet[] = []
   readonly #pictures: Packet[] = []
-  #mostPictures = 0
+  #maxPictures = 0
   #isRunning = false
   #changedAt = -Infinity
   #busyMs = 0
@@ -38,7 +38,7 @@ export class Workload {
 
   /** Takes note of how many pictures a member gets. */
   notePictures(count: number): void {
-    this.#mostPictures = Math.max(this.#mostPictures, count)
+    this.#maxPictures = Math.max(this.#maxPictures, count)
   }
 
   /** Allows one more picture if there is time for it. Call it now and then. */
@@ -48,8 +48,8 @@ export class Workload {
     const isRelaxed = this.#busyMs < relaxedShare * elapsedMs
     this.#noteChange(now)
     if (!isRelaxed) return
-    this.picturesEach = this.#mostPictures < this.picturesEach ? Infinity : this.picturesEach + 1
-    this.#mostPictures = 0
+    this.picturesEach = this.#maxPictures < this.picturesEach ? Infinity : this.picturesEach + 1
+    this.#maxPictures = 0
   }
 
   readonly #takeTurn = (): void => {
@@ -71,8 +71,8 @@ export class Workload {
   #cut(now: number): void {
     if (now - this.#changedAt < betweenCutsMs) return
     this.#noteChange(now)
-    this.picturesEach = Math.max(1, Math.floor(0.8 * Math.min(this.picturesEach, this.#mostPictures || Infinity)))
-    this.#mostPictures = 0
+    this.picturesEach = Math.max(1, Math.floor(0.8 * Math.min(this.picturesEach, this.#maxPictures || Infinity)))
+    this.#maxPictures = 0
   }
 
   #noteChange(now: number): void {

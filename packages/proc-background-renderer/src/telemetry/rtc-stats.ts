@@ -3,7 +3,7 @@ import { installationFields, logger, type MeasuredSession, type PostMetrics } fr
 const quietMs = 5000
 /** With three peer connections or more, the pause may never come. */
 const longestWaitMs = 30_000
-const mostKeptEntries = 500
+const maxKeptEntries = 500
 
 interface Entry {
   data: [name: string, value: unknown]
@@ -53,7 +53,7 @@ export class RtcStats {
 
   #keepForNextBatch(batch: Entry[], reqId: string): void {
     const buffer = this.#entries.length
-    if (batch.length + buffer > mostKeptEntries) {
+    if (batch.length + buffer > maxKeptEntries) {
       return logger.error('Dropping RTC stats reports as the buffer is full', { reqId, entriesDropped: batch.length })
     }
     logger.debug('Returning entries back to the pool: ', { reqId, returned: batch.length, buffer })

@@ -8,7 +8,7 @@ const logger = rootLogger.namespace('log-upload')
 const firstFiles = ['renderer.log', 'main.log', 'sharing-tab.log']
 const sensitiveWords = /password|email|credentials|read users/i
 const oldestLineMs = 3_600_000
-const mostLines = 3000
+const maxLines = 3000
 
 interface ParsedFile {
   name: string
@@ -20,7 +20,7 @@ export function selectLogLines(files: LogFileLines[], now: number): ParsedFile[]
   const parsed = files.map((file) => parseFile(file, now))
   const total = sumBy(parsed, ({ lines }) => lines.length)
   return sortBy(parsed, [rankOf]).map(({ name, lines }) => {
-    const linesAllowed = total === 0 ? 0 : Math.floor((lines.length / total) * mostLines)
+    const linesAllowed = total === 0 ? 0 : Math.floor((lines.length / total) * maxLines)
     logger.info('Log file details:', { name, lines: lines.length, linesAllowed })
     return { name, lines: lines.toReversed().slice(0, linesAllowed) }
   })
