@@ -1,9 +1,8 @@
-import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { defineStore } from 'pinia'
-import { markRaw, toRaw } from 'vue'
+import { toRaw } from 'vue'
 import { mainMenu } from '../clients.ts'
 
 /** What the join request brought: the room, the user's profile and a copy of the installation's settings. */
@@ -13,8 +12,6 @@ export const useRoom = defineStore('room', {
     localUserProfile: null as UserProfile | null,
     localAppSettings: null as LocalAppSettings | null,
     hasIncrementedUserSessions: false,
-    /** Ends permanently when a leave or an interruption begins. */
-    stay: markRaw(new Scope()),
   }),
 
   getters: {

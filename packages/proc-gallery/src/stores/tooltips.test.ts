@@ -3,6 +3,7 @@ import { mainMenu } from '../testing/fakes.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useRoom } from './room.ts'
+import { useStay } from './stay.ts'
 import { useTooltips } from './tooltips.ts'
 
 beforeEach(() => {
@@ -36,6 +37,6 @@ test('three tooltips follow each other, and the one about shared windows waits f
 
 test('a leave ends the tooltips at once', () => {
   useTooltips().showOnboardingTooltips()
-  useRoom().stay.end()
+  useStay().scope.end()
   expect([0, 3500].map(shownAfter)).toEqual(Array(2).fill([null, 'transparent-border']))
 })

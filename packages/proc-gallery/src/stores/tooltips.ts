@@ -3,6 +3,7 @@ import { defineStore } from 'pinia'
 import { mainMenu } from '../clients.ts'
 import { logger } from '../logger.ts'
 import { useRoom } from './room.ts'
+import { useStay } from './stay.ts'
 
 const tooltipSequence = ['remote-user-joined', 'video-size', 'share-window'] as const
 const tooltipMs = 3500
@@ -16,12 +17,12 @@ export const useTooltips = defineStore('tooltips', {
   actions: {
     /** This window's copy of the settings stays as it is, so the first teammate brings the tooltips once more. */
     showOnboardingTooltips() {
-      const { localAppSettings, stay } = useRoom()
+      const { localAppSettings } = useRoom()
       if (localAppSettings?.hasSeenOnboardingTooltips !== false) return
       logger.warnIfFails('Failed to save that the tooltips were seen', () =>
         mainMenu().updateLocalAppSettings({ hasSeenOnboardingTooltips: true }),
       )
-      const run = stay.child()
+      const run = useStay().scope.child()
       const show = (step: number) => {
         const label = tooltipSequence[step]
         if (!label) return run.end()
@@ -38,14 +39,14 @@ export const useTooltips = defineStore('tooltips', {
       const room = useRoom()
       if (!room.localAppSettings || room.localAppSettings.hasSeenBTFTooltip) return
       if (this.onboardingTooltipLabel) {
-        room.stay.after(bringToFrontRetryMs, () => this.showBTFTooltip())
+        useStay().scope.after(bringToFrontRetryMs, () => this.showBTFTooltip())
         return
       }
       logger.warnIfFails('Failed to save that the tooltip was seen', () =>
         room.saveSettings({ hasSeenBTFTooltip: true }),
       )
       this.onboardingTooltipLabel = 'btf'
-      room.stay.after(bringToFrontTooltipMs, () => (this.onboardingTooltipLabel = null))
+      useStay().scope.after(bringToFrontTooltipMs, () => (this.onboardingTooltipLabel = null))
     },
 
     hideTooltips() {

@@ -5,7 +5,7 @@ import { enableAutoUnmount, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import BotUser from '../tiles/BotUser.vue'
 import { useMembers } from './members.ts'
-import { useRoom } from './room.ts'
+import { useStay } from './stay.ts'
 import { useTutorial } from './tutorial.ts'
 
 const ids = { wid: 70, bwid: 7 }
@@ -104,7 +104,7 @@ test('a shared display counts as the tutorial window, but only once that is open
 
 test.each([
   ['the tile has gone', () => tile.unmount()],
-  ['a leave has begun', () => useRoom().stay.end()],
+  ['a leave has begun', () => useStay().scope.end()],
   ['a teammate has arrived', addTeammate],
 ])('the tutorial window stays closed when %s', async (_name, interrupt) => {
   await greet()

@@ -3,7 +3,7 @@ import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { baseFocusModeSize } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { clampIntoArea } from '@orvelle/lib-surfaces/rectangles.ts'
-import { minimumSizeAt, smallestSize } from './layout/views.ts'
+import { minimumSizeAt, smallestSize } from './views.ts'
 
 type OwnWindow = Pick<ReflexiveWindowClient, 'getBounds' | 'setBounds' | 'setBoundsConstraints' | 'getMyDisplayBounds'>
 
