@@ -7,14 +7,14 @@ import { logger } from './logger.ts'
 export function logUncaughtErrors(): void {
   addEventListener('error', ({ error }) => {
     // Chromium reports notices in the same way, such as that a ResizeObserver needs another round. They carry no error.
-    if (error) logger.error(`[CHAT] Uncaught error: ${describe(error)}`)
+    if (error) logger.error(`[CHAT] Uncaught error: ${nameAndPlaces(error)}`)
   })
   addEventListener('unhandledrejection', ({ reason }) =>
-    logger.error(`[CHAT] Unhandled promise rejection: ${describe(reason)}`),
+    logger.error(`[CHAT] Unhandled promise rejection: ${nameAndPlaces(reason)}`),
   )
 }
 
-function describe(error: unknown): string {
+function nameAndPlaces(error: unknown): string {
   if (!(error instanceof Error)) return typeof error
   const places = error.stack?.match(/^ +at .*:\d+:\d+\)?$/gm) ?? []
   return [error.name, ...places].join('\n')

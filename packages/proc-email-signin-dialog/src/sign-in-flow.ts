@@ -71,7 +71,7 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
       if (isStillWanted()) follow(method)
     } catch (error) {
       logger.error('Failed to look up the sign-in method', { error })
-      if (isStillWanted()) emailError.value = describe(error)
+      if (isStillWanted()) emailError.value = messageOf(error)
     } finally {
       if (addressBeingLookedUp.value === email) addressBeingLookedUp.value = undefined
     }
@@ -81,21 +81,21 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
     if (!method) return show('SignUp')
     if (method.type === 'password') return show('SignIn')
     if (method.type === 'google') {
-      handOver(mainMenu.signInWithGoogle())
+      continueInMainMenu(mainMenu.signInWithGoogle())
     } else if (method.type === 'openid') {
       const login = { name: 'openid', loginURL: method.loginPage, prefillEmail: userInput.email }
-      handOver(mainMenu.signInWithCustomLogin(login))
+      continueInMainMenu(mainMenu.signInWithCustomLogin(login))
     } else {
       void desktop.showMessageBox({
         type: 'info',
         message: method.type === 'error' ? method.message : 'Unable to login',
       })
-      handOver(mainMenu.start())
+      continueInMainMenu(mainMenu.start())
     }
   }
 
   /** The Main Menu goes on from here. The dialog doesn't wait, as a browser sign-in outlasts the call's time limit. */
-  function handOver(call: Promise<void>) {
+  function continueInMainMenu(call: Promise<void>) {
     call.catch((error: unknown) => logger.warn('The Main Menu did not answer', { error }))
     close()
   }
@@ -103,10 +103,10 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
   async function signIn() {
     isBusy.value = true
     try {
-      handOver(mainMenu.start(await auth.signInWithEmail(userInput.email, userInput.password)))
+      continueInMainMenu(mainMenu.start(await auth.signInWithEmail(userInput.email, userInput.password)))
     } catch (error) {
       logger.warn('password sign in error', { error })
-      passwordError.value = describe(error)
+      passwordError.value = messageOf(error)
       isBusy.value = false
     }
   }
@@ -123,7 +123,7 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
       close()
     } catch (error) {
       logger.warn('password sign up error', { error })
-      passwordError.value = describe(error)
+      passwordError.value = messageOf(error)
       isBusy.value = false
       await Promise.allSettled([ownWindow.showInactive(), mainMenu.gotoLogin()])
     }
@@ -137,7 +137,7 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
       logger.warn('password reset error', { error })
       if (!showForgottenHint.value) return
       showForgottenHint.value = false
-      passwordError.value = describe(error)
+      passwordError.value = messageOf(error)
     }
   }
 
@@ -155,7 +155,7 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
   }
 }
 
-function describe(error: unknown): string {
+function messageOf(error: unknown): string {
   const text = (error instanceof Error && error.message) || String(error)
   return getAuthErrorMessage(error) ?? text.replace(/\n.*/s, '')
 }

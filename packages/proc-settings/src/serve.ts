@@ -19,6 +19,7 @@ import { useSession } from './stores/session.ts'
 import { useSignIn } from './stores/sign-in.ts'
 import { useStartUp } from './stores/start-up.ts'
 import { useUpdates } from './stores/updates.ts'
+import { useWelcome } from './stores/welcome.ts'
 import { useWhatsNew } from './stores/whats-new.ts'
 
 /** Lets other processes use the Main Menu, and reports to analytics what its user does. */
@@ -40,6 +41,7 @@ export function serveMainMenu(): void {
     useOnboarding(),
     usePermissions(),
     useFirstRun(),
+    useWelcome(),
     useStartUp(),
     useSignIn(),
   ] as const

@@ -105,22 +105,27 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
     else markReadIfSeen()
   }
 
-  // It runs before the list is drawn, so that a long history is never drawn whole.
+  async function onScrollRequest(messageId: string | undefined): Promise<void> {
+    if (messageId !== undefined) return scrollToMessage(messageId)
+    if (isFollowing.value && isFocused.value) conversation.markAllAsRead()
+    await scrollToEnd('instant')
+  }
+
+  async function onMessagesChange(earlierCount: number): Promise<void> {
+    const isOwn = conversation.messages.at(-1)?.sender === currentUser
+    if (isOwn || (isFollowing.value && isFocused.value)) return readToEnd()
+    range.limitGrowth(earlierCount)
+    await nextTick()
+    if (!isAtEnd()) isFollowing.value = false
+    markReadIfSeen()
+  }
+
+  // It runs before the list is drawn, so that a long history is never drawn whole. A request comes with the messages
+  // that it is about, so one watcher sees both.
   watch(
-    [() => conversation.messages, () => conversation.scrollRequest],
-    async ([messages, request], [earlierMessages, earlierRequest]) => {
-      const isWatching = isFollowing.value && isFocused.value
-      if (request !== earlierRequest) {
-        if (request.id !== undefined) return scrollToMessage(request.id)
-        if (isWatching) conversation.markAllAsRead()
-        return scrollToEnd('instant')
-      }
-      if (isWatching || messages.at(-1)?.sender === currentUser) return readToEnd()
-      range.limitGrowth(earlierMessages.length)
-      await nextTick()
-      if (!isAtEnd()) isFollowing.value = false
-      markReadIfSeen()
-    },
+    [() => conversation.scrollRequest, () => conversation.messages],
+    ([request], [earlierRequest, earlierMessages]) =>
+      request === earlierRequest ? onMessagesChange(earlierMessages.length) : onScrollRequest(request.id),
   )
 
   watch(isFocused, markReadIfSeen, { flush: 'post' })

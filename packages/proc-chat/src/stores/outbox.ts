@@ -62,7 +62,7 @@ export const useOutbox = defineStore('outbox', () => {
       const filePath = await logger.errorIfFails('Failed to save sent file', saved)
       copies.push({ ...attachmentOf(entry), filePath })
     }
-    const isDelivered = await logger.errorIfFails('SessionAPI error', handOver(requestOf(draft)))
+    const isDelivered = await logger.errorIfFails('SessionAPI error', sendToSession(requestOf(draft)))
     // The echo can be listed already, with the sender's name and endpoint id.
     const { sender, participantId } = conversation.find(draft.id) ?? draft
     const { sessionId, deviceId: senderDeviceId } = identity
@@ -113,7 +113,7 @@ export const useOutbox = defineStore('outbox', () => {
   return { hasContent, sendMessage, editMessage, deleteMessage }
 })
 
-async function handOver(request: ChatMessage): Promise<boolean> {
+async function sendToSession(request: ChatMessage): Promise<boolean> {
   const late = 'SessionAPI timeout - gallery window may not be responding'
   return withTimeout(session().sendChatMessage(request), sendTimeoutMs, late)
 }

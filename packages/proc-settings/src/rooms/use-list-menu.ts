@@ -13,7 +13,7 @@ import type { ContextMenuEntry } from '@orvelle/lib-components/menu/context-menu
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { shallowRef } from 'vue'
 import { logger } from '../clients.ts'
-import { useFirstRun } from '../stores/first-run.ts'
+import { useWelcome } from '../stores/welcome.ts'
 import { useNavigation } from '../stores/navigation.ts'
 import { useRooms } from '../stores/rooms.ts'
 import { useSession } from '../stores/session.ts'
@@ -67,7 +67,7 @@ export function useListMenu({ copyLink, askToLeave }: RoomCommands) {
     if (!useSession().activeOrvelle) {
       entries.push(
         entry('Sign Out', PROFILE_MENU_OPEN_SIGN_OUT_BUTTON_ID, () => useSubscriptions().signUserOut()),
-        entry('Product Tour', undefined, () => useFirstRun().startProductTour()),
+        entry('Product Tour', undefined, () => useWelcome().startProductTour()),
         { ...entry('Quit', PROFILE_MENU_OPEN_QUIT_BUTTON_ID, () => navigation.quitApp()), warn: true },
       )
     }

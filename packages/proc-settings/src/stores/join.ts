@@ -86,7 +86,7 @@ async function join(request: OrvelleJoinRequest): Promise<void> {
   if (!profile) return kickoff.abort(AbortReason.NO_USER_PROFILE)
 
   logger.errorIfFails('Failed to cancel the download of an update', useUpdates().cancelDownloadingUpdate())
-  await handOver(request, profile)
+  await startOrSwitchSession(request, profile)
   logger.errorIfFails('Failed to set most recently used Orvelle', collection().setMostRecentlyUsedOrvelle(orvelle.id))
   navigation.scrollToOrvelle = orvelle
   kickoff.finishSpan()
@@ -119,7 +119,10 @@ async function checkAudioOnce(kickoff: TraceSpan): Promise<void> {
   logger.info('Required user session onboarding completed')
 }
 
-async function handOver({ orvelle, sessionStartedBy }: OrvelleJoinRequest, userProfile: UserProfile): Promise<void> {
+async function startOrSwitchSession(
+  { orvelle, sessionStartedBy }: OrvelleJoinRequest,
+  userProfile: UserProfile,
+): Promise<void> {
   const session = useSession()
   const { localAppSettings } = usePreferences()
   if (session.activeOrvelle) {

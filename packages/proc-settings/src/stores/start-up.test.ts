@@ -12,6 +12,7 @@ import { usePermissions } from './permissions.ts'
 import { usePreferences } from './preferences.ts'
 import { useRooms } from './rooms.ts'
 import { useStartUp } from './start-up.ts'
+import { useWelcome } from './welcome.ts'
 
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
 vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({
@@ -97,7 +98,7 @@ test('"join-invited" without a room creates the first one, and leaves the screen
   vi.mocked(cloud().createOrvelle).mockResolvedValue(makeRoom('first'))
   vi.mocked(cloud().generateOrvelleInvite).mockResolvedValue('invite')
   await start({ showTour: true, name: ' James Lee' })
-  await useFirstRun().handleInitialOnboardingDecision('join-invited')
+  await useWelcome().handleInitialOnboardingDecision('join-invited')
   await vi.advanceTimersByTimeAsync(0)
   expect(cloud().createOrvelle).toHaveBeenCalledOnce()
   expect(vi.mocked(cloud().createOrvelle).mock.lastCall?.[1]).toBe("James' first Orvelle")

@@ -37,13 +37,13 @@ export const useStartUp = defineStore('start-up', {
       } catch (error) {
         logger.report('Failed to start the Main Menu', error)
         showErrorBox(unreachable.title, unreachable.content)
-        await handOver()
+        await showFirstStage()
         throw error
       }
       const elapsedMs = performance.now() - startedAt
       const isHeld = useAccount().startupInProgress && elapsedMs > fastStartMs && elapsedMs < splashHoldMs
       if (isHeld) await delay(splashHoldMs - elapsedMs)
-      await handOver()
+      await showFirstStage()
     },
   },
 })
@@ -110,7 +110,7 @@ async function joinLastOrvelle(): Promise<void> {
 }
 
 /** The first-run stages choose the view: "Login" while nobody is signed in. */
-async function handOver(): Promise<void> {
+async function showFirstStage(): Promise<void> {
   const account = useAccount()
   account.startupInProgress = false
   useFirstRun().advance()

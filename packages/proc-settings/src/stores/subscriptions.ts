@@ -32,7 +32,7 @@ export const useSubscriptions = defineStore('subscriptions', {
       subscription?.end()
       const scope = (subscription = new Scope())
       scope.on(auth(), `user-management:${user.uid}`, (request) => {
-        logger.errorIfFails('Failed to follow a user management request', this.obey(request))
+        logger.errorIfFails('Failed to follow a user management request', this.handleUserManagement(request))
       })
       listen(scope, presenceChannel, onPresence)
       const contentsId = await ownWindow.getMyWebContentsId()
@@ -52,7 +52,7 @@ export const useSubscriptions = defineStore('subscriptions', {
       )
     },
 
-    async obey({ action }: UserManagementRequest) {
+    async handleUserManagement({ action }: UserManagementRequest) {
       const session = useSession()
       logger.info(`[auth] received user management to ${action}`)
       if (action === 'log-out') {
@@ -72,13 +72,13 @@ export const useSubscriptions = defineStore('subscriptions', {
 
     /** No failure of the clean-up keeps the user signed in. */
     async signUserOut() {
-      await tolerate(collection().clear())
-      await tolerate(unsubscribeFromCloud())
+      await logFailure(collection().clear())
+      await logFailure(unsubscribeFromCloud())
       subscription?.end()
       logger.errorIfFails('Error disabling user presence', withTimeout(cloud().disableUserPresence(), presenceLimitMs))
       useCollaborators().setFriends([])
-      await tolerate(frontend().closeDialog())
-      await tolerate(frontend().closeOnboardingGame())
+      await logFailure(frontend().closeDialog())
+      await logFailure(frontend().closeOnboardingGame())
       await auth().signOut()
       tellAnalytics((analytics) => analytics.signOut())
       useAccount().userProfile = null
@@ -133,4 +133,4 @@ async function unsubscribeFromCloud(): Promise<void> {
   ])
 }
 
-const tolerate = (step: Promise<void>) => logger.errorIfFails('A step of the sign-out failed', step)
+const logFailure = (step: Promise<void>) => logger.errorIfFails('A step of the sign-out failed', step)
