@@ -1,4 +1,4 @@
-import { numericColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
+import { numericColorForId } from '@orvelle/lib-design/user-colors.ts'
 import { expect, test } from 'vitest'
 import { colourAt } from './fixtures/capture/coloured-window.ts'
 import {

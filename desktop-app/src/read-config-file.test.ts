@@ -2,7 +2,7 @@ import { mkdtempDisposableSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { loadInstallationSettings } from './installation-settings.ts'
+import { loadInstallationSettings } from './load-settings.ts'
 import { readConfigFile } from './read-config-file.ts'
 
 const defaults = { enabled: true, logLevel: 1, vmodule: '*/webrtc/*=-2' }

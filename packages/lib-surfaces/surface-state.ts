@@ -5,7 +5,7 @@ import type { SurfaceType } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 export const surfacesChannel = 'window-bounds-observer'
 
 /** A window or display of this desktop, as the overlays see it. */
-export interface Surface {
+export interface DesktopSurface {
   /** A canonical id; for a pair window, that of the surface it shows. */
   id: string
   surfaceType: SurfaceType
@@ -27,17 +27,17 @@ export interface Surface {
 }
 
 export type SurfaceChange =
-  | { type: 'replace-all-surfaces'; surfaces: ReadonlyMap<string, Surface> }
-  | { type: 'add'; surface: Surface }
+  | { type: 'replace-all-surfaces'; surfaces: ReadonlyMap<string, DesktopSurface> }
+  | { type: 'add'; surface: DesktopSurface }
   | { type: 'remove'; id: string }
 
 export type SurfaceMessage = { type: 'GET_SURFACES' } | { type: 'APPLY_CHANGES'; payload: SurfaceChange[] }
 
 /** The publisher and each overlay keep one, and apply the same changes to it. */
 export class SurfaceState {
-  #surfaces = new Map<string, Surface>()
+  #surfaces = new Map<string, DesktopSurface>()
 
-  get surfaces(): ReadonlyMap<string, Surface> {
+  get surfaces(): ReadonlyMap<string, DesktopSurface> {
     return this.#surfaces
   }
 

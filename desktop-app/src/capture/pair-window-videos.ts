@@ -4,7 +4,7 @@ import type { PairWindowNotices } from '@orvelle/lib-ipc/contracts/pair-window-c
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { frameInsets } from '@orvelle/lib-surfaces/pair-window-frame.ts'
-import { numericColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
+import { numericColorForId } from '@orvelle/lib-design/user-colors.ts'
 import { WindowVideoRenderer } from '@orvelle/webrtc/window-video-renderer.ts'
 import { WindowFrameHealthMonitor } from './window-frame-health-monitor.ts'
 

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { chatFiles } from '@orvelle/lib-ipc/contracts/chat-files.ts'
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
+import { CHAT_WINDOW_KIND } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { serveWindow } from '@orvelle/lib-ipc/rpc/serve-window.ts'
 import { app, type BrowserWindow } from '@orvelle/shell/electron.ts'
@@ -17,7 +18,7 @@ import { ChatFolder } from './chat-folder.ts'
 import { isOtherRoom } from './is-other-room.ts'
 
 const logger = rootLogger.namespace('window-controller')
-const kind = 'Orvelle Chat'
+const kind = CHAT_WINDOW_KIND
 const plan = windowKinds[kind]
 
 /** The page may show itself after its first records. This polling hides it again. */

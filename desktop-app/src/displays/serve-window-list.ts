@@ -5,7 +5,7 @@ import { type NativeWindowData, windowListChannels } from '@orvelle/lib-ipc/cont
 import { POPUP_WINDOW_LEVEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { toWindowRecord } from '@orvelle/lib-surfaces/rectangles.ts'
 import type { ListedWindow } from '@orvelle/native/windows/describe-window.ts'
-import { shareBoxOf } from '@orvelle/native/windows/own-windows.ts'
+import { shareBoxOf } from '@orvelle/native/windows/own-decorations.ts'
 import { WindowList } from '@orvelle/native/windows/window-list.ts'
 import { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'

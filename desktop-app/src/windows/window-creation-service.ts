@@ -4,6 +4,7 @@ import { guestKeystrokesChannel } from '@orvelle/lib-ipc/contracts/terminal-chan
 import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { userPointer } from '@orvelle/lib-ipc/contracts/user-pointer.ts'
 import type { WindowCreationService as Contract } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
+import { CHAT_WINDOW_KIND } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { restrictRelay } from '@orvelle/lib-ipc/rpc/relay.ts'
@@ -43,7 +44,7 @@ export class WindowCreationService implements Hosted<Contract> {
     for (const [name, error] of Object.entries(plan.required ?? {})) {
       assert(options[name as keyof WindowCreationOptions], error)
     }
-    const isChat = kind === 'Orvelle Chat'
+    const isChat = kind === CHAT_WINDOW_KIND
     const handle = await (isChat ? this.chat.request(options) : this.#maker.make(kind, plan, options))
     return { bwId: handle.windowId, wcId: handle.webContentsId }
   }

@@ -1,4 +1,4 @@
-import { colorForId, textColorForId } from '@orvelle/lib-user-colors/user-colors.ts'
+import { colorForId, textColorForId } from '@orvelle/lib-design/user-colors.ts'
 
 /** The style variables of a window that is framed in a member's colour. */
 export const userColorStyle = (colorId: number) => ({

@@ -9,6 +9,10 @@ import type {
   RoutedChatRecord,
 } from './types/chat.ts'
 
+// A change of a message goes from the chat page to the hub as a request ("edit-chat-message"). The hub tells the
+// background process ("chat-message-edited" of `background`), which sends it to the members. At their end it comes from
+// the background process to the hub (`HubMessages`) and on to the chat page (`PageMessages.chat`).
+
 // An empty `to` means every member.
 type MetadataToSend = { to: string; metadata: FileTransferMetadata }
 type ChunkToSend = { to: string; data: Uint8Array; metadata: FileTransferChunk }

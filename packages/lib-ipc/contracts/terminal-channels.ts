@@ -3,6 +3,9 @@ import { ownTransport } from '../rpc/own-transport.ts'
 import { sendViaRelay } from '../rpc/send-via-relay.ts'
 import type { TerminalGrid, TerminalSize } from './types/surfaces.ts'
 
+// A terminal's page talks to the background process, which relays between the host and the guests, and the host's page
+// also to its shell in the main process. Each pair has one type of messages for each direction.
+
 export interface TerminalRegistration {
   backgroundWebContentsId: number
   /** The canonical id of the host's terminal window. */

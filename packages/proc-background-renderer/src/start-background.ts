@@ -89,7 +89,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
     frontend.hint,
     frontend.toast,
     frontend.tutorial,
-    frontend.placement,
+    frontend.displayFollowing,
   )
   registerProxy(sharingNotificationController, frontend.toast)
   const inspector = new InspectorInfosService({

@@ -1,13 +1,13 @@
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { containsPoint } from '@orvelle/lib-surfaces/rectangles.ts'
-import type { Surface } from '@orvelle/lib-surfaces/surface-state.ts'
+import type { DesktopSurface } from '@orvelle/lib-surfaces/surface-state.ts'
 import { expect, test } from 'vitest'
 import { computeLayers } from './layers.ts'
 
 const rect = (x: number, y: number, width: number, height: number): Bounds => ({ x, y, width, height })
 const area = rect(0, 0, 1000, 800)
 
-function surface(id: string, bounds: Bounds, fields: Partial<Surface>): Surface {
+function surface(id: string, bounds: Bounds, fields: Partial<DesktopSurface>): DesktopSurface {
   const plain = { borderColorId: 0, shared: false, remote: false, title: '', owner: '' }
   return { id, surfaceType: 'window', bounds, workArea: bounds, ...plain, ...fields }
 }

@@ -1,13 +1,13 @@
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { SurfaceType } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { overlapFraction, overlapsRect } from '@orvelle/lib-surfaces/rectangles.ts'
-import type { Surface } from '@orvelle/lib-surfaces/surface-state.ts'
+import type { DesktopSurface } from '@orvelle/lib-surfaces/surface-state.ts'
 
 const fullscreenFraction = 0.99
 
 /** A surface as one overlay draws it. All rectangles are in screen coordinates. */
 export interface Layer {
-  surface: Surface
+  surface: DesktopSurface
   /** The middle line of the border round a shared window. The capture draws the one round a display. */
   border?: Bounds
   /** The parts of the overlay that no window in front of the surface covers. */
@@ -15,7 +15,7 @@ export interface Layer {
 }
 
 /** The surfaces that reach into the overlay's area: the windows from back to front, then the displays. */
-export function computeLayers(surfaces: Iterable<Surface>, area: Bounds): Layer[] {
+export function computeLayers(surfaces: Iterable<DesktopSurface>, area: Bounds): Layer[] {
   const near = [...surfaces].filter(({ bounds }) => overlapsRect(bounds, area))
   const displays = near.filter(({ surfaceType }) => surfaceType === SurfaceType.DISPLAY)
   const frontFirst = near.filter((surface) => !displays.includes(surface)).sort((a, b) => a.order! - b.order!)

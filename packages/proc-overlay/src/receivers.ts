@@ -12,7 +12,7 @@ import {
 import { drawingLifetimeMs, whenAuthorIdle } from '@orvelle/lib-surfaces/annotations/drawing-expiry.ts'
 import { type CursorMessage, cursorsChannel, type RemoteCursorUpdate } from '@orvelle/lib-surfaces/remote-cursors.ts'
 import {
-  type Surface,
+  type DesktopSurface,
   type SurfaceMessage,
   surfacesChannel,
   SurfaceState,
@@ -24,7 +24,7 @@ export const fadeOutMs = 700
 /** The surfaces of this desktop, and the part of the screen that this overlay covers. */
 export function receiveSurfaces(scope: Scope) {
   const state = new SurfaceState()
-  const surfaces = shallowRef<Surface[]>([])
+  const surfaces = shallowRef<DesktopSurface[]>([])
   const ownArea = (): Bounds => ({ x: screenX, y: screenY, width: innerWidth, height: innerHeight })
   const area = shallowRef(ownArea())
 

@@ -1,6 +1,6 @@
 import type { Rectangle } from 'electron'
 import type { XDisplay } from '@orvelle/shell/x11/x-display.ts'
-import { borderTitle } from '../windows/own-windows.ts'
+import { borderTitle } from '../windows/own-decorations.ts'
 
 const thickness = 5
 const copyFromParent = 0

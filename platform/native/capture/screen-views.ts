@@ -1,7 +1,7 @@
 import type { Rectangle } from 'electron'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
-import { isDecoration } from '../windows/own-windows.ts'
+import { isDecoration } from '../windows/own-decorations.ts'
 import { WindowList } from '../windows/window-list.ts'
 import { CapturedWindows } from './captured-window.ts'
 import { drawView, type Layer, type View, withoutCovered } from './layer.ts'

@@ -1,5 +1,5 @@
 import type { Rectangle, Size } from 'electron'
-import { shareBoxFrame } from '@orvelle/native/windows/own-windows.ts'
+import { shareBoxFrame } from '@orvelle/native/windows/own-decorations.ts'
 
 const { edge, titleHeight } = shareBoxFrame
 const closeWidth = 40

@@ -1,4 +1,10 @@
 import type { WindowKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
+import {
+  CHAT_WINDOW_KIND,
+  PAIR_WINDOW_TITLE,
+  SHARE_BOX_KIND,
+  TERMINAL_WINDOW_TITLE,
+} from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { serveShell } from '../../terminal/serve-shell.ts'
 import { dialogKinds } from './dialog-kinds.ts'
 import { rememberedBounds } from './remembered-bounds.ts'
@@ -144,7 +150,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     options: ['bounds', 'zoom', 'minWidth', 'minHeight', 'aspectRatio', 'aspectExemptSize'],
     required: { aspectRatio: 'Remote windows need an initial aspect ratio' },
     settings: ({ minWidth, minHeight }) => ({
-      title: 'Orvelle - Remote Window',
+      title: PAIR_WINDOW_TITLE,
       backgroundColor: '#515151',
       show: false,
       frame: false,
@@ -170,7 +176,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       'runsShell',
     ],
     settings: ({ minWidth, minHeight, nativeWindowControls }) => ({
-      title: 'Orvelle - Terminal',
+      title: TERMINAL_WINDOW_TITLE,
       backgroundColor: '#000000',
       show: false,
       titleBarStyle: 'hidden',
@@ -185,12 +191,12 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     afterLoad: [zoomed, tracked()],
   },
   /** The share box: a frame around the part of the screen that a member shares. */
-  'Screen region to share': {
+  [SHARE_BOX_KIND]: {
     page: 'share-box',
     options: ['bounds'],
     required: { bounds: 'Bounds are required for share box' },
     settings: () => ({
-      title: 'Screen region to share',
+      title: SHARE_BOX_KIND,
       show: false,
       frame: false,
       titleBarStyle: 'hidden',
@@ -202,12 +208,12 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     }),
     afterLoad: [onTop('pop-up-menu'), shapedAsFrame, shownInactive, placed],
   },
-  'Orvelle Chat': {
+  [CHAT_WINDOW_KIND]: {
     page: 'chat',
     options: ['bounds', 'zoom', 'queryParams', 'minWidth', 'minHeight', 'showOnCreate'],
     required: { bounds: 'Bounds are required for chat window' },
     settings: ({ zoom = 1, minWidth, minHeight }) => ({
-      title: 'Orvelle Chat',
+      title: CHAT_WINDOW_KIND,
       show: false,
       frame: false,
       titleBarStyle: 'hidden',

@@ -1,10 +1,11 @@
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
-import type { LocalShares } from '../sharing/local-shares.ts'
+import type { LocalShares, LocalSharesEvents } from '../sharing/local-shares.ts'
 import { controllableWindow } from './input-targets.ts'
 
 /** What the local user lets the other members control. */
-export type ControlGrant = Pick<LocalShares, 'filteredWindows' | 'remoteControlEnabled' | 'on' | 'off'>
+export type ControlGrant = Pick<LocalShares, 'filteredWindows' | 'remoteControlEnabled'> & Emits<LocalSharesEvents>
 
 /** Whether keys and clipboard work that name this window are allowed now. A shared display takes them for any. */
 export function mayControl({ remoteControlEnabled, filteredWindows }: ControlGrant, wid: number): boolean {

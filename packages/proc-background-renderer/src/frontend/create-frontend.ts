@@ -9,7 +9,7 @@ import { SessionWindow } from './session-window.ts'
 import { type SessionExit, SessionWindows } from './session-windows.ts'
 import { SharingNotificationController } from './sharing-notification-controller.ts'
 import { TutorialWindows } from './tutorial-windows.ts'
-import { WindowPlacement } from './window-placement.ts'
+import { DisplayFollowing } from './display-following.ts'
 
 interface SessionLink extends SessionExit {
   /** The scope of the session in progress. */
@@ -22,14 +22,14 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
   const sessionWindow = new SessionWindow(screenBounds)
   const dialogs: Dialogs = new Dialogs(screenBounds, async () => {
     // In a session the Main Menu is hidden, and the work stays on the session's display.
-    if (sessionWindow.id === undefined) await placement.updateScreenBoundsAccordingToSettingsWindow()
+    if (sessionWindow.id === undefined) await displayFollowing.updateScreenBoundsAccordingToSettingsWindow()
   })
   const dialogRequests = new DialogRequests(dialogs, session.scope)
   const overlays = new OverlayWindows()
   const hint = new HintWindow(screenBounds, session.scope)
   const toast = new SharingNotificationController(screenBounds)
   const tutorial = new TutorialWindows(screenBounds, sessionWindow)
-  const placement = new WindowPlacement({ screenBounds, mainMenu, sessionWindow, dialogs, overlays })
+  const displayFollowing = new DisplayFollowing({ screenBounds, mainMenu, sessionWindow, dialogs, overlays })
   const sessionWindows = new SessionWindows({
     session,
     sessionWindow,
@@ -38,8 +38,8 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
     toast,
     dialogs,
     tutorial,
-    placement,
+    displayFollowing,
   })
-  return { mainMenu, sessionWindow, sessionWindows, dialogs, dialogRequests, hint, toast, tutorial, placement }
+  return { mainMenu, sessionWindow, sessionWindows, dialogs, dialogRequests, hint, toast, tutorial, displayFollowing }
 }
 export type Frontend = ReturnType<typeof createFrontend>

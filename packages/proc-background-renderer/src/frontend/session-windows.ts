@@ -17,7 +17,7 @@ import type { OverlayWindows } from './overlay-windows.ts'
 import type { SessionWindow } from './session-window.ts'
 import type { SharingNotificationController } from './sharing-notification-controller.ts'
 import type { TutorialWindows } from './tutorial-windows.ts'
-import type { WindowPlacement } from './window-placement.ts'
+import type { DisplayFollowing } from './display-following.ts'
 
 const logger = rootLogger.namespace('connection-watcher')
 const showDelayMs = 500
@@ -39,7 +39,7 @@ interface SessionWindowsDeps {
   toast: Pick<SharingNotificationController, 'closeNotification'>
   dialogs: Pick<Dialogs, 'closeDialog'>
   tutorial: Pick<TutorialWindows, 'closeOnboardingGame'>
-  placement: Pick<WindowPlacement, 'updateScreenBoundsAccordingToSettingsWindow'>
+  displayFollowing: Pick<DisplayFollowing, 'updateScreenBoundsAccordingToSettingsWindow'>
 }
 
 /** Puts the windows of a session in the place of the Main Menu, and the Main Menu back in theirs. */
@@ -109,9 +109,9 @@ export class SessionWindows {
   }
 
   async #open(scope: Scope, { userProfile, ...request }: SessionStart, span: TraceSpan): Promise<void> {
-    const { sessionWindow, mainMenu, placement } = this.#deps
+    const { sessionWindow, mainMenu, displayFollowing } = this.#deps
     const displaySpan = span.startSpan(TraceStep.UPDATE_SCREEN_BOUNDS)
-    await scope.wait(placement.updateScreenBoundsAccordingToSettingsWindow())
+    await scope.wait(displayFollowing.updateScreenBoundsAccordingToSettingsWindow())
     displaySpan.finishSpan()
 
     const windowSpan = span.startSpan(TraceStep.OPEN_SHARING_UI)

@@ -30,7 +30,7 @@ test.for<[SessionConnectionState, string, DisplayChangeRequest, string, ('shared
   const changer: DisplayChanger = new DisplayChanger({
     sessions: { state },
     screenBounds: { display: current, configureForDisplayInfo: step('to target') },
-    placement: {
+    displayFollowing: {
       updateScreenBoundsAccordingToSettingsWindow: step('to main menu'),
       updateDisplayAccordingToSharing: step('to session window'),
       repositionWindowsOnNewDisplay: step('move windows'),

@@ -4,8 +4,8 @@ import { SessionConnectionState } from '@orvelle/lib-ipc/contracts/types/session
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { isEqual } from 'es-toolkit'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
-import type { WindowPlacement } from '../frontend/window-placement.ts'
-import type { ShareSelection } from '../sharing/share-selection.ts'
+import type { DisplayFollowing } from '../frontend/display-following.ts'
+import type { LocalShares } from '../sharing/local-shares.ts'
 import type { SharingDialog } from '../sharing/sharing-dialog.ts'
 import type { Sharing } from '../sharing/sharing.ts'
 import type { Sessions } from './sessions.ts'
@@ -16,12 +16,12 @@ const { NOT_CONNECTED, CONNECTING, DISCONNECTING } = SessionConnectionState
 export interface DisplayChangeDeps {
   sessions: Pick<Sessions, 'state'>
   screenBounds: Pick<ScreenBounds, 'display' | 'configureForDisplayInfo'>
-  placement: Pick<
-    WindowPlacement,
+  displayFollowing: Pick<
+    DisplayFollowing,
     'updateScreenBoundsAccordingToSettingsWindow' | 'updateDisplayAccordingToSharing' | 'repositionWindowsOnNewDisplay'
   >
   conferences: Pick<JitsiFacade, 'changeCapturerConfiguration'>
-  shares: Pick<ShareSelection, 'filteredWindows' | 'unshareAll'>
+  shares: Pick<LocalShares, 'filteredWindows' | 'unshareAll'>
   sharing: Pick<Sharing, 'requestToShare'>
   sharingDialog: Pick<SharingDialog, 'close' | 'refresh'>
   /** Whether the share of a display outlasts a change that leaves this display as it is. */
@@ -56,7 +56,7 @@ export class DisplayChanger {
   }
 
   async #change(request: DisplayChangeRequest): Promise<void> {
-    const { sessions, placement, shares, sharing, sharingDialog, closePairWindows } = this.#deps
+    const { sessions, displayFollowing, shares, sharing, sharingDialog, closePairWindows } = this.#deps
     const { state } = sessions
     if (state === DISCONNECTING) return
     const isInSession = state !== NOT_CONNECTED
@@ -71,7 +71,7 @@ export class DisplayChanger {
       if (state === CONNECTING) await sharing.requestToShare({ sharedWindows: [] })
     }
     await this.#reconfigure(request, isInSession)
-    await (staysInPicker ? sharingDialog.refresh() : placement.repositionWindowsOnNewDisplay())
+    await (staysInPicker ? sharingDialog.refresh() : displayFollowing.repositionWindowsOnNewDisplay())
   }
 
   #endsDisplayShare({ removedDisplays, resizedDisplays }: DisplayChangeRequest): boolean {
@@ -83,9 +83,9 @@ export class DisplayChanger {
 
   /** After a change by the system, the work follows the window that the user sees. */
   async #reconfigure({ osChange, targetDisplay }: DisplayChangeRequest, isInSession: boolean): Promise<void> {
-    const { screenBounds, placement, conferences } = this.#deps
-    if (osChange && isInSession) await placement.updateDisplayAccordingToSharing()
-    else if (osChange) await placement.updateScreenBoundsAccordingToSettingsWindow()
+    const { screenBounds, displayFollowing, conferences } = this.#deps
+    if (osChange && isInSession) await displayFollowing.updateDisplayAccordingToSharing()
+    else if (osChange) await displayFollowing.updateScreenBoundsAccordingToSettingsWindow()
     else if (targetDisplay) await screenBounds.configureForDisplayInfo(targetDisplay)
     else return logger.error('Attempted to reconfigure display but no source was provided.')
     await conferences.changeCapturerConfiguration(screenBounds.display)

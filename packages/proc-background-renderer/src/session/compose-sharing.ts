@@ -7,7 +7,7 @@ import type { RemoteConfigService } from '../cloud/configuration/remote-config-s
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import type { Frontend } from '../frontend/create-frontend.ts'
-import type { ShareSelection } from '../sharing/share-selection.ts'
+import type { LocalShares } from '../sharing/local-shares.ts'
 import { SharingDialog } from '../sharing/sharing-dialog.ts'
 import { Sharing } from '../sharing/sharing.ts'
 import type { WindowReader } from '../sharing/window-reader.ts'
@@ -25,9 +25,9 @@ interface SharingSurroundings {
   configuration: Pick<RemoteConfigService, 'getRemoteConfigBool'>
   screenBounds: ScreenBounds
   displays: DisplaysMonitor
-  frontend: Pick<Frontend, 'dialogs' | 'placement' | 'sessionWindow'>
+  frontend: Pick<Frontend, 'dialogs' | 'displayFollowing' | 'sessionWindow'>
   reader: WindowReader
-  shares: ShareSelection
+  shares: LocalShares
   closePairWindows(): void
 }
 
@@ -65,7 +65,7 @@ export function composeSharing(surroundings: SharingSurroundings) {
     shares,
     sharing,
     sharingDialog,
-    placement: frontend.placement,
+    displayFollowing: frontend.displayFollowing,
     keepsDisplayShare: () => FeatureFlagsService.instance().getFeatureFlag('stop_full_display_unshare'),
     closePairWindows: surroundings.closePairWindows,
   })

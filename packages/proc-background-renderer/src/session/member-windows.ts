@@ -1,12 +1,12 @@
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { localWindows } from '../sharing/local-windows.ts'
-import type { ShareSelection } from '../sharing/share-selection.ts'
+import type { LocalShares } from '../sharing/local-shares.ts'
 import type { SharingDialog } from '../sharing/sharing-dialog.ts'
 import type { Viewing } from '../viewing/viewing.ts'
 import type { Members } from './members.ts'
 
 interface MemberWindowsDeps {
-  shares: Pick<ShareSelection, 'unshareAll'>
+  shares: Pick<LocalShares, 'unshareAll'>
   sharingDialog: Pick<SharingDialog, 'open'>
   localWindows: Pick<ReturnType<typeof localWindows>, 'raiseSharedWindows'>
   viewing: Pick<Viewing, 'members'>

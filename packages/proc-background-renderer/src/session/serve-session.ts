@@ -24,7 +24,7 @@ import { ChatRelay } from '../peers/chat-relay.ts'
 import { Peers } from '../peers/peers.ts'
 import { localWindows as composeLocalWindows } from '../sharing/local-windows.ts'
 import { publishSurfaces } from '../sharing/publish-surfaces.ts'
-import { ShareSelection } from '../sharing/share-selection.ts'
+import { LocalShares } from '../sharing/local-shares.ts'
 import { WindowReader } from '../sharing/window-reader.ts'
 import { composeMetrics } from '../telemetry/compose-metrics.ts'
 import type { TolvaneService } from '../telemetry/tolvane-service.ts'
@@ -70,7 +70,7 @@ export function serveSession(surroundings: SessionSurroundings) {
   })
 
   const reader = new WindowReader(pageChannel()!, getTimingsCapture())
-  const shares = new ShareSelection(reader)
+  const shares = new LocalShares(reader)
   const viewing = new Viewing({
     sessions,
     events,

@@ -1,6 +1,15 @@
-import type { Emits } from '@orvelle/lib-base/emitter.ts'
-import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { SharedWindowEntry } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
+import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { type FilteredWindows, nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
+import { filterWindows } from './filter-windows.ts'
+import type { WindowReader } from './window-reader.ts'
+
+const logger = rootLogger.namespace('selected-window-filterer')
+/** Some programs take their window off the desktop for a moment when it enters or leaves fullscreen. */
+const returnTimeMs = 2000
 
 export type LocalSharesEvents = {
   /** Follows every new window list and every change of what is shared. */
@@ -8,13 +17,111 @@ export type LocalSharesEvents = {
   'remote-control-changed': [isEnabled: boolean]
 }
 
-/** What the local user shares now, for the parts that handle other members' input and windows. */
-export interface LocalShares extends Emits<LocalSharesEvents> {
-  readonly filteredWindows: FilteredWindows
+type Reader = Pick<WindowReader, 'allLocalWindows' | 'windowData' | 'read' | 'on'>
+
+/** What the local user shares now, either windows or one display, held against the windows that exist. */
+export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
+  filteredWindows = nothingShared
+  readonly #reader: Reader
+  /** In the order of sharing. */
+  readonly #windowIds = new Set<number>()
+  readonly #vanished = new Map<number, { window: WindowData; at: number }>()
+  #display: OrvelleDisplay | undefined
+  #remoteControlEnabled = true
+
+  constructor(reader: Reader) {
+    super()
+    this.#reader = reader
+    reader.on('windowsChanged', () => this.#onWindowsChanged())
+  }
+
   /** Every window of this desktop at the last read, our own and hidden ones too. */
-  readonly allLocalWindows: readonly WindowData[]
+  get allLocalWindows(): readonly WindowData[] {
+    return this.#reader.allLocalWindows
+  }
+
+  get entries(): SharedWindowEntry[] {
+    if (this.#display) return [{ wid: this.#display.displayId, type: SurfaceType.DISPLAY }]
+    const typeOf = (wid: number) => this.allLocalWindows.find(({ id }) => id === wid)?.surfaceType ?? SurfaceType.WINDOW
+    return [...this.#windowIds].map((wid) => ({ wid, type: typeOf(wid) }))
+  }
+
   /** Whether the other members may control what is shared. */
-  readonly remoteControlEnabled: boolean
+  get remoteControlEnabled(): boolean {
+    return this.#remoteControlEnabled
+  }
+
+  set remoteControlEnabled(isEnabled: boolean) {
+    this.#remoteControlEnabled = isEnabled
+    this.emit('remote-control-changed', isEnabled)
+  }
+
   /** Reads the window list again; a list younger than 200 ms is reused. */
-  read(): Promise<FilteredWindows>
+  async read(): Promise<FilteredWindows> {
+    await this.#reader.read()
+    return this.filteredWindows
+  }
+
+  /** Adds to the shared windows, and ends the share of a display even when the list is empty. */
+  shareWindows(ids: readonly number[]): void {
+    this.#display = undefined
+    for (const wid of ids) {
+      if (this.filteredWindows.shareableWindows.some(({ id }) => id === wid)) {
+        logger.info('Sharing window', { wid })
+        this.#windowIds.add(wid)
+      } else logger.warn('Cannot share window. It is not among the shareable ones.', { wid })
+    }
+    this.#update()
+  }
+
+  unshareWindow(wid: number): void {
+    this.#vanished.delete(wid)
+    if (!this.#windowIds.delete(wid)) return logger.warn('Cannot stop sharing window. It is not being shared.', { wid })
+    logger.info('Unsharing window', { wid })
+    this.#update()
+  }
+
+  shareDisplay(display: OrvelleDisplay): void {
+    this.#replace(display)
+  }
+
+  unshareAll(): void {
+    this.#replace(undefined)
+  }
+
+  #replace(display: OrvelleDisplay | undefined): void {
+    if (this.#windowIds.size > 0) logger.info('Unsharing all windows', { windowCount: this.#windowIds.size })
+    this.#windowIds.clear()
+    this.#vanished.clear()
+    this.#display = display
+    this.#update()
+  }
+
+  #onWindowsChanged(): void {
+    const { shareableWindows } = filterWindows(this.#reader.windowData, this.#windowIds)
+    // X11 gives the next program that starts the window ids of one that has just ended.
+    const find = (former: WindowData) => shareableWindows.find(({ id, pid }) => id === former.id && pid === former.pid)
+    for (const [wid, { window, at }] of this.#vanished) {
+      if (Date.now() - at > returnTimeMs) this.#vanished.delete(wid)
+      else if (find(window)?.fullscreen === !window.fullscreen) {
+        const change = window.fullscreen ? 'after leaving fullscreen' : 'now that it is fullscreen'
+        logger.warn(`Re-sharing window ${change}`, { wid })
+        this.#vanished.delete(wid)
+        this.#windowIds.add(wid)
+      }
+    }
+    for (const window of this.filteredWindows.sharedWindows) {
+      if (find(window)) continue
+      const wid = window.id
+      logger.info('Unsharing window, which has gone', { wid })
+      this.#windowIds.delete(wid)
+      this.#vanished.set(wid, { window, at: Date.now() })
+    }
+    this.#update()
+  }
+
+  #update(): void {
+    this.filteredWindows = { ...filterWindows(this.#reader.windowData, this.#windowIds), sharedDisplay: this.#display }
+    this.emit('shared-windows', this.filteredWindows)
+  }
 }

@@ -5,7 +5,7 @@ import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/s
 import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
 import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import {
-  type Surface,
+  type DesktopSurface,
   type SurfaceChange,
   type SurfaceMessage,
   SurfaceState,
@@ -51,13 +51,13 @@ export function publishSurfaces(
 }
 
 /** What makes the overlays draw again. A new title doesn't. */
-function layoutOf(surfaces: ReadonlyMap<string, Surface>) {
+function layoutOf(surfaces: ReadonlyMap<string, DesktopSurface>) {
   return new Map(
     [...surfaces].map(([id, { bounds, workArea, order, shared }]) => [id, [bounds, workArea, order, shared]]),
   )
 }
 
-function displaySurface({ displayId, bounds, spaceId }: OrvelleDisplay, borderColorId: number): Surface {
+function displaySurface({ displayId, bounds, spaceId }: OrvelleDisplay, borderColorId: number): DesktopSurface {
   return {
     id: makeCanonicalId({ surfaceType: SurfaceType.DISPLAY, nativeId: displayId }),
     surfaceType: SurfaceType.DISPLAY,
@@ -71,7 +71,7 @@ function displaySurface({ displayId, bounds, spaceId }: OrvelleDisplay, borderCo
   }
 }
 
-function windowSurface(window: WindowData, sources: SurfaceSources): Surface {
+function windowSurface(window: WindowData, sources: SurfaceSources): DesktopSurface {
   const { shares, findPairWindow, terminalWorkArea, colorId } = sources
   const { surfaceType, order, title, owner } = window
   const bounds = toRect(window)

@@ -12,7 +12,7 @@ import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
 import type { IpcRenderer } from 'electron'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { publishSurfaces } from './publish-surfaces.ts'
-import { ShareSelection } from './share-selection.ts'
+import { LocalShares } from './local-shares.ts'
 import { Sharing, type SharingDeps } from './sharing.ts'
 import { WindowReader } from './window-reader.ts'
 
@@ -30,7 +30,7 @@ async function startSession(windows: WindowData[], { isOpen = true } = {}) {
   const main = Object.assign(new EventEmitter(), { invoke: vi.fn(async () => windows), send: vi.fn() })
   const reader = new WindowReader(main as unknown as IpcRenderer, { addTiming: () => {} })
   reader.addTerminal(terminalId)
-  const shares = new ShareSelection(reader)
+  const shares = new LocalShares(reader)
   const asked: string[] = []
   const note = async (call: string) => void asked.push(call)
   const screenBounds = { display: left, width: 1280, height: 800 }

@@ -10,7 +10,7 @@ import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import type { Peer } from '../peers/peer.ts'
 import { publishBounds } from './publish-bounds.ts'
-import type { ShareSelection } from './share-selection.ts'
+import type { LocalShares } from './local-shares.ts'
 import { Streamer, type StreamerDeps } from './streamer.ts'
 import type { WindowReader } from './window-reader.ts'
 
@@ -18,7 +18,7 @@ const logger = rootLogger.namespace('sharing')
 
 export interface SharingDeps extends Pick<StreamerDeps, 'conferences' | 'remoteControl' | 'showsDisplayBorder'> {
   reader: Pick<WindowReader, 'follow' | 'refresh'>
-  shares: ShareSelection
+  shares: LocalShares
   displays: DisplaysMonitor
   screenBounds: Pick<ScreenBounds, 'display' | 'width' | 'height'>
   /** Moves the work to that display; a failure is only logged. */

@@ -1,4 +1,5 @@
 import { isEqual, partition } from 'es-toolkit'
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
@@ -9,8 +10,7 @@ import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { isTerminal } from './filter-windows.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
-import type { LocalShares } from './local-shares.ts'
-import type { ShareSelection } from './share-selection.ts'
+import type { LocalShares, LocalSharesEvents } from './local-shares.ts'
 
 const logger = rootLogger.namespace('streamer')
 const maxRetryCount = 3
@@ -18,7 +18,7 @@ const retryDelayMs = 1000
 const noWindows: WindowShareRequest = { sharedWindows: [], implicitlyCapturedWindows: [], pairshellWindows: [] }
 
 export interface StreamerDeps {
-  shares: Pick<LocalShares, 'filteredWindows' | 'on' | 'off'> & Pick<ShareSelection, 'unshareAll'>
+  shares: Pick<LocalShares, 'filteredWindows' | 'unshareAll'> & Emits<LocalSharesEvents>
   conferences: Pick<JitsiFacade, 'shareWindows' | 'shareDisplay' | 'unshareDisplay'>
   remoteControl(): Pick<OrvelleNativeRemoteControl, 'sharingStarted' | 'sharingStopped'>
   showsDisplayBorder(): Promise<boolean>

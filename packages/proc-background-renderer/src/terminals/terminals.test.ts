@@ -6,7 +6,7 @@ import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
 import type { IpcRenderer } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { ShareSelection } from '../sharing/share-selection.ts'
+import { LocalShares } from '../sharing/local-shares.ts'
 import { WindowReader } from '../sharing/window-reader.ts'
 import { LocalTerminals } from './local-terminals.ts'
 import { remoteTerminals } from './remote-terminals.ts'
@@ -44,7 +44,7 @@ async function hostTerminal() {
   const listWindows = async () => [...desktop.windows.keys()].map((id) => makeWindow(id * 10))
   const main = { invoke: listWindows } as unknown as IpcRenderer
   const reader = new WindowReader(main, { addTiming: () => {} })
-  const shares = new ShareSelection(reader)
+  const shares = new LocalShares(reader)
   const sent: PeerMessage[] = []
   const frames: string[] = []
   const sharing = {

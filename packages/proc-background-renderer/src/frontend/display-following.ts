@@ -23,7 +23,7 @@ interface PlacementDeps {
 }
 
 /** Makes the working display follow a window, or the windows follow the working display. */
-export class WindowPlacement {
+export class DisplayFollowing {
   readonly #deps: PlacementDeps
 
   constructor(deps: PlacementDeps) {
