@@ -53,18 +53,20 @@ export const useRecording = defineStore('recording', () => {
     const { signal } = running
     const recorder = new MediaRecorder(stream, { mimeType: 'audio/webm;codecs=opus', audioBitsPerSecond: 16_000 })
     const pieces: Blob[] = []
+    const startTime = Date.now()
+    const updateTime = () => (elapsedMs.value = Date.now() - startTime)
     const finish = () => {
       running.end()
+      updateTime()
       keep(pieces)
     }
     recorder.addEventListener('dataavailable', ({ data }) => pieces.push(data), { signal })
     recorder.addEventListener('stop', finish, { signal })
     recorder.start(tickMs)
 
-    const startTime = Date.now()
     elapsedMs.value = 0
     isRecording.value = true
-    running.every(tickMs, () => (elapsedMs.value = Date.now() - startTime))
+    running.every(tickMs, updateTime)
     running.after(maxRecordingMs, () => recorder.stop())
     return recorder
   }
