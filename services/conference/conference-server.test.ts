@@ -91,6 +91,7 @@ test('members are who the cloud says they are, whatever they send', async () => 
   expect(presence.getChildElements().map(({ name }) => name)).toEqual([
     'x',
     'identity',
+    'occupant-id',
     'nick',
     'jitsi_participant_orvelle-presence',
     'audiomuted',
@@ -113,13 +114,15 @@ test('members are who the cloud says they are, whatever they send', async () => 
 test('a newcomer gets the earlier messages and the same meeting id', async () => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
-  const forgedDate = '<delay xmlns="urn:xmpp:delay" stamp="2001-01-01T00:00:00Z"/>'
-  ann.send(`<message to="${ann.room}" type="groupchat" id="m1"><body>Early</body>${forgedDate}</message>`)
+  const forged =
+    '<delay xmlns="urn:xmpp:delay" stamp="2001-01-01T00:00:00Z"/><occupant-id xmlns="urn:xmpp:occupant-id:0" id="bob"/>'
+  ann.send(`<message to="${ann.room}" type="groupchat" id="m1"><body>Early</body>${forged}</message>`)
   await ann.next(hasText('Early'))
   const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
   const text = await bob.next(hasText('Early'))
   expect(text.attrs).toMatchObject({ id: 'm1', from: `${ann.room}/${ann.place.endpointId}` })
   expect(Math.abs(Date.parse(text.getChild('delay')!.attrs.stamp) - Date.now())).toBeLessThan(10_000)
+  expect(text.getChildren('occupant-id').map(({ attrs }) => attrs.id)).toEqual(['user-of-Ann'])
 
   const meetings = [ann, bob].map(async (member) => {
     member.send(

@@ -17,7 +17,7 @@ import {
   parseMessage,
 } from 'werift'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import { TokenBucket } from '../signalling/token-bucket.ts'
+import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import { voiceFormat } from '../focus/offer.ts'
 import { socketOf } from './media-socket.ts'
 import { extendNumber } from './packet-numbers.ts'

@@ -47,6 +47,7 @@ export function presenceOf(member: Member, { isModerator, status = [] }: Standin
     {},
     mucUserElement({ jid: member.stream.address, ...rank }, status),
     element('identity', {}, user),
+    authorElement(member),
     name !== '' && element('nick', { xmlns: 'http://jabber.org/protocol/nick' }, name),
     profile && element(profileElement, {}, JSON.stringify(profile)),
     ...member.presence,
@@ -70,6 +71,12 @@ export function focusPresence(domain: string): Element {
     mucUserElement({ jid: `${focusAddress(domain)}/${focusId}`, affiliation: 'owner', role: 'moderator' }, []),
   )
 }
+
+/** Names a member's account, which outlasts the endpoint id of one join. */
+export const authorElement = ({ stream }: Member): Element =>
+  element(authorName, { xmlns: namespaces.author, id: stream.access.user.id })
+
+export const authorName = 'occupant-id'
 
 export const focusAddress = (domain: string): string => `focus@focus.${domain}`
 

@@ -5,6 +5,8 @@ import { element, namespaces, refusalOf, resultOf } from '../signalling/element.
 import type { MemberStream } from '../signalling/member-stream.ts'
 import { Member } from './member.ts'
 import {
+  authorElement,
+  authorName,
   leavePresenceOf,
   focusId,
   focusPresence,
@@ -130,13 +132,19 @@ export class Room {
   }
 
   /** Sends a chat message to all members, including its sender, and keeps it for those who join later. */
-  #takeText(stanza: Element, { id: senderId, stream }: Member): void {
+  #takeText(stanza: Element, sender: Member): void {
+    const { id: senderId, stream } = sender
     if (stanza.name !== 'message' || stanza.attrs.type !== 'groupchat') return
     if (stanza.toString().length > textLimit) return stream.send(refusalOf(stanza, 'policy-violation'))
-    const message = element('message', { type: 'groupchat', id: stanza.attrs.id ?? randomUUID() })
-    // Only the server dates a text, or a member could plant one in the others' history.
-    const isDate = ({ name, attrs }: Element) => name === 'delay' || attrs.xmlns === namespaces.legacyDelay
-    for (const child of stanza.getChildElements()) if (!isDate(child)) message.cnode(child)
+    const message = element(
+      'message',
+      { type: 'groupchat', id: stanza.attrs.id ?? randomUUID() },
+      authorElement(sender),
+    )
+    // Only the server says who wrote a text and when, or a member could plant or change one in the others' history.
+    const isOurs = ({ name, attrs }: Element) =>
+      name === authorName || name === 'delay' || attrs.xmlns === namespaces.legacyDelay
+    for (const child of stanza.getChildElements()) if (!isOurs(child)) message.cnode(child)
     for (const member of this.#members.values()) member.send(message, senderId)
     if (!message.getChild('body')) return
     this.#texts.push({ senderId, message, stamp: new Date().toISOString() })

@@ -13,6 +13,7 @@ export const namespaces = {
   room: 'http://jabber.org/protocol/muc',
   roomUser: 'http://jabber.org/protocol/muc#user',
   roomAdmin: 'http://jabber.org/protocol/muc#admin',
+  author: 'urn:xmpp:occupant-id:0',
   focus: 'http://jitsi.org/protocol/focus',
   jingle: 'urn:xmpp:jingle:1',
 } as const

@@ -13,8 +13,21 @@ export class TokenBucket {
 
   /** Takes the amount and returns how many milliseconds the sender must then pause. */
   spend(amount: number, now = performance.now()): number {
-    this.#left = Math.min(this.#burst, this.#left + ((now - this.#countedAt) / 1000) * this.#perSecond) - amount
-    this.#countedAt = now
+    this.#fill(now)
+    this.#left -= amount
     return this.#left >= 0 ? 0 : (-this.#left / this.#perSecond) * 1000
+  }
+
+  /** Takes the amount only if it is there, and returns whether it was. */
+  take(amount: number, now = performance.now()): boolean {
+    this.#fill(now)
+    const isThere = this.#left >= amount
+    if (isThere) this.#left -= amount
+    return isThere
+  }
+
+  #fill(now: number): void {
+    this.#left = Math.min(this.#burst, this.#left + ((now - this.#countedAt) / 1000) * this.#perSecond)
+    this.#countedAt = now
   }
 }
