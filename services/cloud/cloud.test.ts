@@ -87,8 +87,14 @@ test('a direct call rings until it is answered, cancelled or missed', async () =
     const room = { id: randomUUID(), creator: ann.uid, members: [ann.uid, bob.uid], ephemeral: true, name: 'Orvelle' }
     const [call] = await Promise.all([
       addDoc(collection(ann.documents, 'calls2'), {
-        ...{ orvelle: room, createdAt: now, modifiedAt: now, expiresAt: now + timeout, createdBy: ann.uid },
-        ...{ status: 'pending', caller: { uid: ann.uid }, users: { [bob.uid]: { status: 'pending' } } },
+        orvelle: room,
+        createdAt: now,
+        modifiedAt: now,
+        expiresAt: now + timeout,
+        createdBy: ann.uid,
+        status: 'pending',
+        caller: { uid: ann.uid },
+        users: { [bob.uid]: { status: 'pending' } },
       }),
       setDoc(doc(ann.documents, 'orvelles', room.id), room),
     ])

@@ -10,8 +10,22 @@ const frame = { event: 'PAIRSHELL_PTY_EVENT', uid: 't', data: 'ls', iframe: fals
 const names = { fileId: 'f', fileName: 'a', fileType: 'b', senderId: 'c', senderName: 'd', messageId: 'e' }
 const file = { event: 'FILE_TRANSFER_METADATA', ...names, fileSize: 5_242_880, totalChunks: 640, chunkSize: 8192 }
 const window = {
-  ...{ id: 7, x: 0, y: 0, w: 800, h: 600, spaceId: 1, order: 0, pid: 1, menuBars: 0, subrole: 2 },
-  ...{ owner: '', title: '', nativeSubrole: '', fullscreen: false, missionControl: false, orvelle: false },
+  id: 7,
+  x: 0,
+  y: 0,
+  w: 800,
+  h: 600,
+  spaceId: 1,
+  order: 0,
+  pid: 1,
+  menuBars: 0,
+  subrole: 2,
+  owner: '',
+  title: '',
+  nativeSubrole: '',
+  fullscreen: false,
+  missionControl: false,
+  orvelle: false,
   mainWindow: true,
 }
 const boundsOf = (...positions: object[]) => ({

@@ -114,12 +114,21 @@ function reportRow(series: TimingRecord): TimingReportRow {
   series.lastN = n
   pushBounded(series.lastRates, rate)
   return {
-    ...{ channel, key, n, rate, last, lastChanged },
+    channel,
+    key,
+    n,
+    rate,
+    last,
+    lastChanged,
     lastRates: [...series.lastRates],
     lastList: [...lastList],
     stdev: sampleDeviation(lastList),
-    ...{ ma1: ma1.movingAverage, ma2: ma2.movingAverage, ma3: ma3.movingAverage },
-    ...{ ma1Dev: ma1.deviation, ma2Dev: ma2.deviation, ma3Dev: ma3.deviation },
+    ma1: ma1.movingAverage,
+    ma2: ma2.movingAverage,
+    ma3: ma3.movingAverage,
+    ma1Dev: ma1.deviation,
+    ma2Dev: ma2.deviation,
+    ma3Dev: ma3.deviation,
   }
 }
 

@@ -15,8 +15,14 @@ test('an expired call deletes the room that was created for it, but no other roo
   for (const orvelle of [made, kitchen]) {
     documents.put(`orvelles/${orvelle.id}`, orvelle)
     documents.put(`calls2/${orvelle.id}`, {
-      ...{ status: 'pending', createdBy: 'ann', caller: { uid: 'ann' }, createdAt: 0, modifiedAt: 0, expiresAt: 1000 },
-      ...{ orvelle, users: { bob: { status: 'pending' } } },
+      status: 'pending',
+      createdBy: 'ann',
+      caller: { uid: 'ann' },
+      createdAt: 0,
+      modifiedAt: 0,
+      expiresAt: 1000,
+      orvelle,
+      users: { bob: { status: 'pending' } },
     })
   }
   new Calls(documents, () => undefined)

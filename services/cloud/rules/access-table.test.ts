@@ -75,8 +75,12 @@ const attempts: Record<string, Attempt> = {
     }),
   'ring a stranger': (eve, ids) =>
     addDoc(collection(eve.documents, 'calls2'), {
-      ...{ createdBy: eve.uid, caller: { uid: eve.uid }, status: 'pending', ...times },
-      ...{ orvelle: callRoom(ids, eve), users: { [ids.ann]: { status: 'pending' } } },
+      createdBy: eve.uid,
+      caller: { uid: eve.uid },
+      status: 'pending',
+      ...times,
+      orvelle: callRoom(ids, eve),
+      users: { [ids.ann]: { status: 'pending' } },
     }),
   'make a room with a stranger': write(() => `orvelles/${newRoom}`, callRoom),
   'read mails': (eve) => getDocs(collection(eve.documents, 'mail')),
@@ -166,7 +170,10 @@ test('a stranger who knows every id gets nothing and changes nothing', async () 
   await uploadString(pictureRef(ann.pictures, picture), 'data:image/png;base64,iVBORw==', 'data_url')
   const members = [ann.uid, bob.uid]
   cloud.documents.put('calls2/call', {
-    ...{ createdBy: ann.uid, caller: { uid: ann.uid }, status: 'pending', ...times },
+    createdBy: ann.uid,
+    caller: { uid: ann.uid },
+    status: 'pending',
+    ...times,
     ...{
       orvelle: { id: randomUUID(), name: 'Orvelle', creator: ann.uid, members, ephemeral: true },
       users: { [bob.uid]: { status: 'pending' } },

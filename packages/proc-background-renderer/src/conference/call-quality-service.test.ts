@@ -41,8 +41,11 @@ test('emits each rating, and a separate event when the overall level changes', a
   await vi.waitFor(
     () =>
       expect(service.qualityDescriptor.performance.stats.getWindowVisibleData).toEqual({
-        ...{ avg15secs: 15, avg1min: 60, avg5min: 300 },
-        ...{ n: 4, avgRate: 2 },
+        avg15secs: 15,
+        avg1min: 60,
+        avg5min: 300,
+        n: 4,
+        avgRate: 2,
       }),
     { timeout: 3000 },
   )

@@ -6,8 +6,12 @@ import { ChatRelay } from './chat-relay.ts'
 function setUp() {
   const hub = { ask: vi.fn().mockResolvedValue(true), on: vi.fn() }
   const chat = {
-    ...{ sendChatMessage: vi.fn(), sendChatMessageEdit: vi.fn(), sendChatMessageDelete: vi.fn() },
-    ...{ sendFileTransferMetadata: vi.fn(), sendFileTransferData: vi.fn(), sendFileTransferComplete: vi.fn() },
+    sendChatMessage: vi.fn(),
+    sendChatMessageEdit: vi.fn(),
+    sendChatMessageDelete: vi.fn(),
+    sendFileTransferMetadata: vi.fn(),
+    sendFileTransferData: vi.fn(),
+    sendFileTransferComplete: vi.fn(),
   }
   return { hub, chat, relay: new ChatRelay(hub, chat) }
 }

@@ -33,7 +33,11 @@ function setUp() {
   const sessions = new Sessions()
   const database = new FakeRealtimeValues()
   const conferences = {
-    ...{ open: step(), leave: step(), muteAudio: step(), unmuteAudio: step(), startTranscription: step() },
+    open: step(),
+    leave: step(),
+    muteAudio: step(),
+    unmuteAudio: step(),
+    startTranscription: step(),
     isAudioOn: vi.fn(async (avJid: string) => avJid === 'bob'),
   }
   const getVideoServerConfig = vi.fn(async () => config)
@@ -46,7 +50,12 @@ function setUp() {
   const metrics = { begin() {}, connecting() {}, connected() {}, joined() {}, interrupted() {}, left() {} }
   const transcription = new Transcription({ events: { emit: () => true }, conferences, shouldAutoStartTranscription })
   const starter = new SessionStarter({
-    ...{ sessions, conferences, menu, transcription, metrics, monitorCallQuality },
+    sessions,
+    conferences,
+    menu,
+    transcription,
+    metrics,
+    monitorCallQuality,
     configuration: {
       getVideoServerConfig,
       fetchTheLatestConfig: step(),
@@ -67,8 +76,19 @@ function setUp() {
   })
   const leaver = new SessionLeaver({ sessions, conferences, menu, feedback, metrics, native: { leaveOrvelle: step() } })
   return {
-    ...{ sessions, database, conferences, menu, feedback, frontend, peers, transcription, starter, leaver },
-    ...{ getVideoServerConfig, shouldAutoStartTranscription, monitorCallQuality },
+    sessions,
+    database,
+    conferences,
+    menu,
+    feedback,
+    frontend,
+    peers,
+    transcription,
+    starter,
+    leaver,
+    getVideoServerConfig,
+    shouldAutoStartTranscription,
+    monitorCallQuality,
     members: new Members({
       sessions,
       events: { on() {} },

@@ -56,7 +56,14 @@ async function startSession(windows: WindowData[], { isOpen = true } = {}) {
   sharing.begin({ scope, localUser }, true)
   if (isOpen) sharing.open()
   return {
-    ...{ main, reader, shares, sharing, conferences, scope, localUser, moveTo },
+    main,
+    reader,
+    shares,
+    sharing,
+    conferences,
+    scope,
+    localUser,
+    moveTo,
     calls: () => pass().then(() => asked.splice(0)),
     async show(...now: WindowData[]) {
       windows = now

@@ -69,7 +69,13 @@ async function hostTerminal() {
   const wid = desktop.find('pair-shell').id * 10
   const uid = `me:terminal:${wid}`
   return {
-    ...{ terminals, shares, sharing, sent, frames, wid, uid },
+    terminals,
+    shares,
+    sharing,
+    sent,
+    frames,
+    wid,
+    uid,
     type: (data: string) => handlers.PAIRSHELL_USER_INPUT_EVENT({ event: 'PAIRSHELL_USER_INPUT_EVENT', uid, data }),
     askForSnapshot: () => handlers.PAIRSHELL_IFRAME_EVENT({ event: 'PAIRSHELL_IFRAME_EVENT', uid }),
   }

@@ -191,8 +191,13 @@ describe('surfaces', () => {
 describe('input', () => {
   const at = (x: number) => ({ which: 1, detail: 1, isMouseDown: false, position: { x, y: 0.5 } })
   const key = (key: string, code = key, ctrlKey = false) => ({
-    ...{ key, code, ctrlKey },
-    ...{ metaKey: false, shiftKey: false, altKey: false, isComposed: false },
+    key,
+    code,
+    ctrlKey,
+    metaKey: false,
+    shiftKey: false,
+    altKey: false,
+    isComposed: false,
   })
   const setMode = (mode: 'view' | 'draw') => viewing.modes.setMode('ann', 'ann:window:7', mode)
   let ann: ReturnType<typeof join>
