@@ -148,6 +148,7 @@ export const drawings = {
       },
     ],
   },
+  HamburgerIcon: { size: [10, 10], color: '#a8a8a8', shapes: [0, 4, 8].map((y) => solid(box(0, y, 10, 2, 1))) },
   Hide: { size: [16, 16], shapes: eye, slash: 'currentColor' },
   InfoIcon: {
     size: [13, 13],

@@ -13,6 +13,7 @@ export function sharedPolicy(settings: InstallationSettings): string[] {
   return [
     "script-src 'self' 'wasm-unsafe-eval'",
     `img-src 'self' blob: data: ${photoHosts} ${ownCloudAddress(settings) ?? emulator} ${originOf(updateServerUrl)}`,
+    "font-src 'self'",
     "object-src 'none'",
   ]
 }

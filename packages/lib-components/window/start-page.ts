@@ -5,6 +5,7 @@ import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initCrashReporting, initReducedCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
 import { startLogUpload } from '@orvelle/lib-ipc/helpers/start-log-upload.ts'
 import { type App, type Component, createApp } from 'vue'
+import { directives } from '../directives.ts'
 import { applyPagePolicy, sharedPolicy } from './page-policy.ts'
 import { platformClassPlugin } from './platform-class-plugin.ts'
 
@@ -26,7 +27,7 @@ export function startPage(root: Component, { crashReporting, heapAlertName, setU
   startLogUpload()
   if (crashReporting) crashReporters[crashReporting](settings)
   if (heapAlertName) startHeapAlerts(heapAlertName, reportMessage)
-  const app = createApp(root).use(platformClassPlugin)
+  const app = createApp(root).use(platformClassPlugin).use(directives)
   setUp?.(app)
   app.mount('#app')
 }
