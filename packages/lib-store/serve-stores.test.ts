@@ -45,5 +45,8 @@ test('serves the members of the contract and no others, and reports only the lis
   await client.enter('secret')
   await expect(client.dim(5)).rejects.toThrow('is not a function')
   expect(await client.brightness).toBe(80)
-  expect(uiAction.mock.calls).toEqual([['room/dim', { brightness: 80 }]])
+  expect(uiAction.mock.calls).toEqual([
+    ['room/setup', undefined],
+    ['room/dim', { brightness: 80 }],
+  ])
 })

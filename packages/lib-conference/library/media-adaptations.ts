@@ -196,24 +196,21 @@ TraceablePeerConnection.prototype._applySenderVideoConstraints = function (frame
 `,
     },
   ],
-  'sources of the media types 0 and 1 are audio and video': [
+  'sources of a numeric media type are reported': [
     {
       file: session,
       find: '    readSsrcInfo(contents) {',
-      replace: `    readMediaTypes(contents) {
-        this.remoteMediaTypes ??= new Map();
+      replace: `    reportNumericMediaTypes(contents) {
         (0, jquery_1.default)(contents).find('>description').has('>source').each((i, description) => {
             const given = description.getAttribute('media');
-            const mediaType = { 0: 'audio', 1: 'video' }[given] ?? given;
-            if (mediaType !== given) {
+            const mediaType = { 0: 'audio', 1: 'video' }[given];
+            if (mediaType) {
                 logger.warn(\`[ORVELLE WORKAROUND] converting number to text media type: \${given} -> \${mediaType}\`);
             }
-            (0, jquery_1.default)(description).find('>source')
-                .each((j, source) => this.remoteMediaTypes.set(Number(source.getAttribute('ssrc')), mediaType));
         });
     }
     readSsrcInfo(contents) {
-        this.readMediaTypes(contents);`,
+        this.reportNumericMediaTypes(contents);`,
     },
   ],
   'peer connections log their events into the folder rtcEventsLogDir': [

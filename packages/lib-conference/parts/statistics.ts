@@ -120,10 +120,7 @@ function reportLowQuality(role: BackendRole): (statistics: LocalStatistics) => v
     if (wasReported || !packetLoss || connectionQuality >= 50) return
     wasReported = true
     reportMessage(`${role} connection quality < 50 / 100`, {
-      connectionQuality: String(connectionQuality),
-      jvbRTT: String(jvbRTT),
-      serverRegion: String(serverRegion),
-      packetLoss: JSON.stringify(packetLoss),
+      contexts: { localStats: { connectionQuality, jvbRTT, serverRegion, packetLoss } },
     })
   }
 }

@@ -1,11 +1,15 @@
+/** Named records of extra data. */
+interface ReportContexts {
+  contexts: Record<string, Record<string, unknown>>
+}
+
 /** Extra data for an error report: named contexts, or the mechanism that caught the error. */
-export type ErrorReportHint =
-  { contexts: Record<string, Record<string, unknown>> } | { mechanism: { type: string; handled: boolean } }
+export type ErrorReportHint = ReportContexts | { mechanism: { type: string; handled: boolean } }
 
 /** The part of the API that the browser SDK and the Node SDK share. */
 export interface ErrorReportClient {
   captureException(error: unknown, hint?: ErrorReportHint): void
-  captureMessage(text: string, context?: { tags: Record<string, string> }): void
+  captureMessage(text: string, context?: { tags: Record<string, string> } | ReportContexts): void
   setTag(name: string, value: string | undefined): void
   addBreadcrumb(breadcrumb: { message: string }): void
 }
@@ -24,8 +28,11 @@ export function reportException(error: unknown, hint?: ErrorReportHint): void {
   void loading?.then((client) => client?.captureException(error, hint))
 }
 
-export function reportMessage(text: string, tags: Record<string, string> = {}): void {
-  void loading?.then((client) => client?.captureMessage(text, { tags }))
+export function reportMessage(
+  text: string,
+  context: { tags: Record<string, string> } | ReportContexts = { tags: {} },
+): void {
+  void loading?.then((client) => client?.captureMessage(text, context))
 }
 
 /** Adds a tag to all later reports; undefined removes it. */

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { DebugBackend } from './debug-backend.ts'
 import { LogFilter, LogProcessorGroup } from './log-processors.ts'
 import { errorTrackingKey, type LogRecord } from './log-record.ts'
 import { Logger } from './logger.ts'
@@ -69,4 +70,23 @@ test('errorIfFails and warnIfFails return the result, or log the failure and ret
     ['error', 'rejected', { error: 'timeout', [errorTrackingKey]: 'timeout' }],
     ['warn', 'warned', { error: 'Error: broken' }],
   ])
+})
+
+test('the debug backend prints with one function for each namespace, and leaves out a context without texts', () => {
+  const lines: unknown[][] = []
+  const makePrinter = vi.fn(
+    (namespace: string) =>
+      (...words: unknown[]) =>
+        void lines.push([namespace, ...words]),
+  )
+  const logger = Logger.create(new DebugBackend(makePrinter)).namespace(['orvelle', 'x'])
+  logger.info('started')
+  logger.info('again', { id: 1 })
+  logger.report('failed', new Error('broken'), {}, 'warn')
+  expect(lines).toEqual([
+    ['orvelle:x', 'started'],
+    ['orvelle:x', 'again', { id: 1 }],
+    ['orvelle:x:warn', 'failed'],
+  ])
+  expect(makePrinter).toHaveBeenCalledTimes(2)
 })

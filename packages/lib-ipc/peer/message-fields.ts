@@ -67,6 +67,7 @@ export const windowData: v.GenericSchema<unknown, WindowData> = v.object({
   ...v.entriesFromList(['fullscreen', 'missionControl', 'orvelle', 'mainWindow'], v.boolean()),
   ...v.entriesFromList(['visible', 'mainShareBox', 'removed'], v.optional(v.boolean())),
   scaleFactor: v.optional(v.pipe(finite, v.gtValue(0))),
+  level: v.optional(finite),
   subrole: v.enum(WindowSubrole),
   browserUrl: v.fallback(v.optional(webAddress), undefined),
   surfaceType: v.optional(v.enum(SurfaceType), SurfaceType.WINDOW),

@@ -51,6 +51,10 @@ export class WebContentsRegistry implements WebContentsNames {
     ipcMain.on(channel, this.#answer)
   }
 
+  uninstall(ipcMain: MainChannel): void {
+    ipcMain.off(channel, this.#answer)
+  }
+
   readonly #answer = (event: PageMessage, operation: unknown, ...args: unknown[]) =>
     handleWindowRequest(event, this, operations, operation, args)
 }

@@ -79,9 +79,9 @@ test('writes and reports the first abort of a run', async () => {
   expect(report.mock.calls).toEqual([
     [
       'Initial connection aborted: Reason: NOT_ONLINE',
-      { ABORT_STEP: 'TOP', ABORT_REASON: 'NOT_ONLINE', ABORT_DETAILS: '' },
+      { tags: { ABORT_STEP: 'TOP', ABORT_REASON: 'NOT_ONLINE', ABORT_DETAILS: '' } },
     ],
-    [expect.any(String), { ABORT_STEP: 'TOP', ABORT_REASON: 'NO_AV_BACKEND', ABORT_DETAILS: 'gone' }],
+    [expect.any(String), { tags: { ABORT_STEP: 'TOP', ABORT_REASON: 'NO_AV_BACKEND', ABORT_DETAILS: 'gone' } }],
   ])
 })
 

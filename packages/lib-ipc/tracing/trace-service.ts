@@ -95,9 +95,7 @@ export class TraceService implements Tracer {
     const detailsText = details && `Details: ${details}`
     this.#write(traceName, `${indent(levelOf(trace, { spanId }))} ABORTED. Reason: ${reason}. ${detailsText}`)
     reportMessage(`Initial connection aborted: Reason: ${reason}`, {
-      ABORT_STEP: spanId,
-      ABORT_REASON: reason,
-      ABORT_DETAILS: details,
+      tags: { ABORT_STEP: spanId, ABORT_REASON: reason, ABORT_DETAILS: details },
     })
   }
 

@@ -3,6 +3,8 @@ import { remoteControlClient } from '@orvelle/lib-ipc/contracts/remote-control-c
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
+import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
+import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
@@ -17,6 +19,7 @@ import type { Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
 
 const logger = rootLogger.namespace('session-api')
+const trace = new ConnectionTrace()
 
 interface SharingSurroundings {
   sessions: Sessions
@@ -75,7 +78,12 @@ export function composeSharing(surroundings: SharingSurroundings) {
     async begin(session: Session, settings: LocalAppSettings): Promise<void> {
       const closeDialog = () =>
         logger.errorIfFails('Failed to close the window-sharing dialog', () => sharingDialog.close())
+      const span = trace.getTraceSpan(
+        TraceStep.SESSION_API_START_WINDOW_POLLING,
+        TraceStep.SESSION_API_START_NEW_SESSION,
+      )
       sharing.begin(session, settings.allowRemoteControlOnLaunch)
+      void reader.read().then(() => span.finishSpan())
       session.scope.add(closeDialog)
       if (session.profile.showTour || !settings.windowSharingSelectionOnLaunch) return
       await logger.errorIfFails('Failed to open the window-sharing dialog', () => sharingDialog.open())

@@ -47,7 +47,7 @@ function setUp() {
   const frontend = { startOrvelleSession: step() }
   const peers = { add: vi.fn(), remove: vi.fn() }
   const monitorCallQuality = step()
-  const metrics = { begin() {}, connecting() {}, connected() {}, joined() {}, interrupted() {}, left() {} }
+  const metrics = { begin() {}, connecting() {}, connected: step(), joined() {}, interrupted() {}, left() {} }
   const transcription = new Transcription({ events: { emit: () => true }, conferences, shouldAutoStartTranscription })
   const starter = new SessionStarter({
     sessions,

@@ -90,7 +90,8 @@ export class SessionStarter {
       scope.signal.throwIfAborted() // A leave makes the pending step fail in its own way.
       throw error
     }
-    metrics.connected()
+    const stateSpan = span.startSpan(TraceStep.SESSION_API_LOG_INITIAL_MACHINE_STATE)
+    void metrics.connected().then(() => stateSpan.finishSpan())
     sharing.open()
     logger.errorIfFails('Failed to show the session menu', () => menu.showInSessionTopMenu())
     await scope.wait(
@@ -192,7 +193,11 @@ export class SessionStarter {
   async #joinRecord(session: Session, onFailedAttempt: (error: unknown) => void): Promise<void> {
     const { membership, localUser } = session
     session.joining.end()
-    if (!membership) throw new Error('[session db] ABORT: No endpointId.')
+    if (!membership) {
+      const span = trace.getTraceSpan(TraceStep.FIREBASE_JOIN_ACTIVE)
+      span.abort(AbortReason.FIREBASE_JOIN_ACTIVE_FAILED, 'No endpointId.')
+      throw new Error('[session db] ABORT: No endpointId.')
+    }
     const record = await membership.joinActive(localUser.jid, localUser.avJid, onFailedAttempt)
     if (!record) return
     session.startTime = dateOf(record.start)

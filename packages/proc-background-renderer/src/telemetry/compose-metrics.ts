@@ -35,7 +35,7 @@ export function composeMetrics({ logIntake, configuration, reader }: MetricsSurr
       appTracking.start(session.scope)
     },
     connecting: () => logIntake.sendMetric('ConferenceConnection', { stage: 'connecting' }),
-    connected: (): void => void metrics.logInitialMachineState(),
+    connected: () => metrics.logInitialMachineState(),
     joined: (time: Date) => metrics.setStartTime(time.getTime()),
     interrupted: () => logIntake.sendMetric('ConferenceConnection', { stage: 'failed', reason: 'none' }),
     left: () => logIntake.unsetOrvelleId(),

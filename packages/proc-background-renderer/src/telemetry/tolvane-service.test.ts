@@ -14,7 +14,7 @@ test('a record keeps the user and the room of the moment in which it came', asyn
   const events: LogEvent[] = []
   const client = createClient()
   client.init({ clientToken: 'token', telemetrySampleRate: 0, beforeSend: (event) => events.push(event) < 0 })
-  const service = new TolvaneService(client)
+  const service = new TolvaneService(client, 'background-renderer')
   const changes = [
     () => service.setUserId('ann'),
     () => service.setOrvelleId('kitchen'),
@@ -35,6 +35,8 @@ test('a record keeps the user and the room of the moment in which it came', asyn
 })
 
 test("a client that hasn't started can't send the log files", async () => {
-  await expect(new TolvaneService(createClient()).sendLogsFromLogFiles({})).rejects.toThrow('no log intake')
+  await expect(new TolvaneService(createClient(), 'background-renderer').sendLogsFromLogFiles({})).rejects.toThrow(
+    'no log intake',
+  )
   expect(localStorage).toHaveLength(0)
 })

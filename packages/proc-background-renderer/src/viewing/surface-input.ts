@@ -133,7 +133,9 @@ export class SurfaceInput {
   }
 
   #startStroke(initialPosition: Point): void {
-    const { canonicalId: receiverId, surfaceType } = this.#surface
+    const { canonicalId: receiverId } = this.#surface
+    // The record of a stroke knows no terminals.
+    const surfaceType = this.#surface.surfaceType === SurfaceType.DISPLAY ? SurfaceType.DISPLAY : SurfaceType.WINDOW
     this.#drawingId = this.#context.drawings.startDrawing({ receiverId, surfaceType, initialPosition }).clock
   }
 
