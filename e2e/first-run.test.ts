@@ -204,9 +204,18 @@ test('a member of a room is welcomed to it, and held up by missing permissions',
   await input.click(guide.getByText('Open Screen Recording'))
   await input.click(byId(guide, CLOSE_BUTTON_ID))
   await closed(guide)
+  await ann.person.do(async () => {
+    const [orvelle] = await services.mainMenu.getOrvelles()
+    await services.mainMenu.joinOrvelle({ orvelle: orvelle!, sessionStartedBy: 'start-session-from-menubar' })
+  })
   await input.click(byId(mainMenu, CLOSE_BUTTON_ID))
   expect(await application.ended).toBe(0)
 
-  // The link to the room is still waiting.
-  await seesRoom(await ann.restart({}), 'Kitchen')
+  // The link to the room is still waiting, and then the join that was stopped.
+  ann = await ann.restart({})
+  await seesRoom(ann, 'Kitchen')
+  ann = await ann.restart({})
+  await ann.mainMenu.getByText('Join Kitchen now?').waitFor()
+  await ann.input.click(ann.mainMenu.getByText('Cancel'))
+  await seesRoom(ann, 'Kitchen')
 }, 240_000)

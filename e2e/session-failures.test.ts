@@ -1,3 +1,4 @@
+import { delay } from 'es-toolkit'
 import { expect, test } from 'vitest'
 import { findProcesses } from './application.ts'
 import { expectBackInMainMenu, expectInRecord, expectPerceived } from './fixtures/meeting/expectations.ts'
@@ -63,6 +64,21 @@ test('a double click starts one session, and a leave during the join ends it', a
   await ann.person.do(() => void services.sessionWindow().leave())
   await expectBackInMainMenu(ann)
   await bob.leave()
+  await expectAllBack()
+}, 300_000)
+
+test('a room that is chosen while the server stands still in a join is entered afterwards', async () => {
+  const garden = await team.makeRoom('Garden')
+  signalServer(team.office.conferencePort, 'SIGSTOP')
+  try {
+    await joinUntil(ann, 'open jitisi facade')
+    await ann.chooseInTray(garden)
+    await delay(12_000)
+  } finally {
+    signalServer(team.office.conferencePort, 'SIGCONT')
+  }
+  await expectInRecord(team, ['Ann'], garden)
+  await ann.leave()
   await expectAllBack()
 }, 300_000)
 

@@ -12,6 +12,8 @@ export const firebase = service('firebase', {
   createOrvelle:
     call<(user: UserProfile, name: string, password?: string, ephemeral?: boolean) => Promise<OrvelleRecord>>(),
   isValidInviteId: call<(inviteId: string) => Promise<boolean>>(),
+  /** Returns the id of the room that the invite opens, or null without such an invite. */
+  findInvitedOrvelle: call<(inviteId: string) => Promise<string | null>>(),
   updateOrvelle: call<(orvelle: OrvelleRecord, user: UserProfile) => Promise<void>>(),
   /** Removes the user from the room's members. */
   deleteOrvelle: call<(orvelle: OrvelleRecord, user: UserProfile) => Promise<void>>(),

@@ -11,10 +11,13 @@ import type { UserProfile } from './types/accounts.ts'
 
 /** Decides which windows exist, where they are and which of them is shown. */
 export const frontendController = service('frontend-controller', {
+  /** Leaves the current room first. Resolves when the session's windows exist. */
   startOrvelleSession:
     call<
       (start: OrvelleJoinRequest & { userProfile: UserProfile; localAppSettings: LocalAppSettings }) => Promise<void>
     >(),
+  /** Resolves when the session has been left, or at once without one. */
+  leaveActiveSession: call<() => Promise<void>>(),
   closeSharingWindow: call<() => Promise<void>>(),
   closeDialog: call<() => Promise<void>>(),
   /** The room last set for the e-mail invite dialog. */
@@ -30,8 +33,10 @@ export const frontendController = service('frontend-controller', {
   openEmailInviteDialog: call<() => Promise<number>>(),
   /** Returns the dialog's window id. */
   openQualityDialog: call<() => Promise<number>>(),
-  openFeedbackDialog: call<() => Promise<void>>(),
-  openOnboardingDialog: call<(options?: { waitForClose?: boolean; permissionCheck?: boolean }) => Promise<void>>(),
+  /** With `afterSession` it waits for its turn, and doesn't open if another room follows. */
+  openFeedbackDialog: call<(afterSession?: boolean) => Promise<void>>(),
+  /** Returns false if it was waited for and another dialog has taken its place. */
+  openOnboardingDialog: call<(options?: { waitForClose?: boolean; permissionCheck?: boolean }) => Promise<boolean>>(),
   /** Returns the tutorial's native window id, if it has one, and its BrowserWindow id. */
   openOnboardingGame: call<() => Promise<{ wid?: number; bwid: number }>>(),
   closeOnboardingGame: call<() => Promise<void>>(),
@@ -41,7 +46,8 @@ export const frontendController = service('frontend-controller', {
   goBackToActiveSession: call<() => Promise<void>>(),
   isSessionInProgress: call<() => Promise<boolean>>(),
   openOnboardingConfetti: call<(won?: boolean) => Promise<void>>(),
-  openInviteYourTeam: call<() => Promise<void>>(),
+  /** With `afterSession` it waits for its turn, and doesn't open if another room follows. */
+  openInviteYourTeam: call<(afterSession?: boolean) => Promise<void>>(),
   setSharingAlwaysOnTop: call<(isAlwaysOnTop: boolean) => Promise<void>>(),
   toggleSharingAlwaysOnTop: call<() => Promise<void>>(),
   openSharingNotification: call<() => Promise<void>>(),

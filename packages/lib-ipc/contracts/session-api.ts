@@ -88,6 +88,7 @@ export const sessionApi = service('session-api', {
   bringToFront: call<(user: SessionUser, follow?: boolean) => Promise<void>>(),
   changeDisplay: call<(request: DisplayChangeRequest) => Promise<void>>(),
   localUserJid: call<() => Promise<string | null>>(),
+  /** The room that the user is in or on the way to. */
   getActiveOrvelleId: call<() => Promise<string | null>>(),
   getSessionStartTime: call<() => Promise<Date | null>>(),
   setJitsiMeetingUniqueId: call<(meetingId: string) => Promise<void>>(),

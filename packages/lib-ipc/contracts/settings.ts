@@ -37,10 +37,7 @@ export const settings = service('settings', {
   generateInviteLink: call<(orvelle: OrvelleRecord) => Promise<InviteLink | undefined>>(),
   generateAndCopyInviteLink: call<(orvelle: OrvelleRecord) => Promise<void>>(),
   joinOrvelle: call<(request: OrvelleJoinRequest) => Promise<void>>(),
-  joinOrvelleViaInviteId:
-    call<
-      (invite: { inviteId: string; suppressAutoJoin?: boolean; fromSlack?: boolean }) => Promise<OrvelleRecord | null>
-    >(),
+  joinOrvelleViaInviteId: call<(inviteId: string) => Promise<OrvelleRecord | null>>(),
   checkForUpdate: call<() => Promise<AppUpdate | null>>(),
   incrementUserSessions: call<() => Promise<void>>(),
   getNumberOfUserSessions: call<() => Promise<number>>(),

@@ -3,7 +3,7 @@ import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.
 import { expect, test, vi } from 'vitest'
 import { shareFirstTerminal } from './share-first-terminal.ts'
 
-const session = { isEnabled: false, sharedWith: [] as boolean[] }
+const session = { isEnabled: false, isStuck: false, sharedWith: [] as boolean[] }
 
 vi.mock('@orvelle/lib-ipc/contracts/frontend-controller.ts', () => ({
   frontendControllerClient: () => ({ closeDialog: async () => {} }),
@@ -13,7 +13,7 @@ vi.mock('@orvelle/lib-ipc/contracts/gallery.ts', () => ({
     remoteControlEnabled: Promise.resolve(session.isEnabled),
     async toggleRemoteControl() {
       await new Promise((resolve) => setTimeout(resolve))
-      session.isEnabled = !session.isEnabled
+      if (!session.isStuck) session.isEnabled = !session.isEnabled
     },
     createPairshell: async () => void session.sharedWith.push(session.isEnabled),
   }),
@@ -29,4 +29,11 @@ test.each([
   await shareFirstTerminal(choice)
   expect(session.sharedWith).toEqual([choice])
   expect(localStorage.getItem(LocalStorageKey.DATE_OF_FIRST_SHARED_PAIRSHELL)).toMatch(/^\d{4}-.*Z$/)
+})
+
+test('nothing is shared, and no consent remembered, when remote control stays on against the choice', async () => {
+  localStorage.clear()
+  Object.assign(session, { isEnabled: true, isStuck: true, sharedWith: [] })
+  await expect(shareFirstTerminal(false)).rejects.toThrow('as chosen')
+  expect([session.sharedWith, localStorage.length]).toEqual([[], 0])
 })

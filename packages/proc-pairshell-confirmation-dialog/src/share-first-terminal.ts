@@ -5,15 +5,20 @@ import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.
 
 const logger = rootLogger.namespace('pairshell-confirmation')
 
-/** Remembers the user's consent, applies their choice before there is a shell to type into, and shares one. */
+/**
+ * Applies the user's choice before there is a shell to type into, remembers their consent and shares a terminal. Rejects
+ * without sharing when the choice can't be applied.
+ */
 export async function shareFirstTerminal(allowsRemoteControl: boolean): Promise<void> {
-  localStorage.setItem(LocalStorageKey.DATE_OF_FIRST_SHARED_PAIRSHELL, new Date().toISOString())
-  // A client keeps the first value that it has read, and the setting may have changed while the dialog was open.
+  // A client keeps the first value that it has read, so each look needs a new one.
+  const isAsChosen = async () => (await galleryClient().remoteControlEnabled) === allowsRemoteControl
   const gallery = galleryClient()
-  if ((await gallery.remoteControlEnabled) !== allowsRemoteControl) {
+  if (!(await isAsChosen())) {
     logger.info('Toggling remote control', { enabled: allowsRemoteControl })
     await gallery.toggleRemoteControl()
+    if (!(await isAsChosen())) throw new Error('Remote control could not be switched as chosen')
   }
+  localStorage.setItem(LocalStorageKey.DATE_OF_FIRST_SHARED_PAIRSHELL, new Date().toISOString())
   await gallery.createPairshell()
   await frontendControllerClient().closeDialog()
 }

@@ -19,7 +19,7 @@ export function followWindow(): void {
 
   new OnlineDetector().on('online-status', (isOnline) => (account.isOnline = isOnline))
 
-  const refresh = () => logger.errorIfFails('Failed to ask for the active Orvelle', session.refreshActiveOrvelle())
+  const refresh = () => void session.findActiveOrvelle()
   window.addEventListener('focus', refresh)
   document.addEventListener('visibilitychange', () => document.hidden || refresh())
 

@@ -9,7 +9,14 @@ import { acceptCall, callUser, cancelCall, confirmCall, declineCall } from './ca
 import { getAllAPITokens, requestNewAPIToken, revokeAPIToken } from './functions/product-api.ts'
 import { PresenceService } from './presence/presence-service.ts'
 import { PresenceView } from './presence/presence-view.ts'
-import { applyOrvelleInvite, inviteUserWithEmail, Invites, isValidInviteId, sendEmailInvites } from './rooms/invites.ts'
+import {
+  applyOrvelleInvite,
+  findInvitedOrvelle,
+  inviteUserWithEmail,
+  Invites,
+  isValidInviteId,
+  sendEmailInvites,
+} from './rooms/invites.ts'
 import { RoomList } from './rooms/room-list.ts'
 import { deleteOrvelle, fetchOrvellesOfUser, updateOrvelle } from './rooms/room-records.ts'
 import { cleanupResourceAllocation, collectSessionFeedback, keepAliveResourceAllocation } from './session-support.ts'
@@ -39,6 +46,7 @@ export class FirebaseService implements Hosted<Firebase> {
 
   readonly generateOrvelleInvite = this.#invites.generate.bind(this.#invites)
   readonly isValidInviteId = isValidInviteId
+  readonly findInvitedOrvelle = findInvitedOrvelle
   readonly applyOrvelleInvite = applyOrvelleInvite
   readonly sendEmailInvites = sendEmailInvites
   readonly inviteUserWithEmail = inviteUserWithEmail

@@ -1,4 +1,3 @@
-import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { DialogRequests } from './dialog-requests.ts'
 import { Dialogs } from './dialogs.ts'
@@ -6,15 +5,10 @@ import { HintWindow } from './hint-window.ts'
 import { MainMenuWindow } from './main-menu-window.ts'
 import { OverlayWindows } from './overlay-windows.ts'
 import { SessionWindow } from './session-window.ts'
-import { type SessionExit, SessionWindows } from './session-windows.ts'
+import { type SessionLink, SessionWindows } from './session-windows.ts'
 import { SharingNotificationController } from './sharing-notification-controller.ts'
 import { TutorialWindows } from './tutorial-windows.ts'
 import { DisplayFollowing } from './display-following.ts'
-
-interface SessionLink extends SessionExit {
-  /** The scope of the session in progress. */
-  scope(): Scope | undefined
-}
 
 /** Creates the modules that decide which windows exist, where they stand and which of them is shown. */
 export function createFrontend(screenBounds: ScreenBounds, session: SessionLink) {
@@ -24,7 +18,6 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
     // In a session the Main Menu is hidden, and the work stays on the session's display.
     if (sessionWindow.id === undefined) await displayFollowing.updateScreenBoundsAccordingToSettingsWindow()
   })
-  const dialogRequests = new DialogRequests(dialogs, session.scope)
   const overlays = new OverlayWindows()
   const hint = new HintWindow(screenBounds, session.scope)
   const toast = new SharingNotificationController(screenBounds)
@@ -40,6 +33,7 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
     tutorial,
     displayFollowing,
   })
+  const dialogRequests = new DialogRequests({ dialogs, sessionScope: session.scope, sessionWindows })
   return { mainMenu, sessionWindow, sessionWindows, dialogs, dialogRequests, hint, toast, tutorial, displayFollowing }
 }
 export type Frontend = ReturnType<typeof createFrontend>

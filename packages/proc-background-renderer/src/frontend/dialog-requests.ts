@@ -3,25 +3,33 @@ import type { PermissionInstruction } from '@orvelle/lib-ipc/contracts/types/onb
 import type { UserSettingsTab } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { TranscriptionStartedBy } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { STARTED_BY } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { windows } from '../clients.ts'
 import type { Dialogs } from './dialogs.ts'
+import type { SessionWindows } from './session-windows.ts'
 
 const logger = rootLogger.namespace('frontend-controller')
 const tabDelayMs = 20
 
-type DialogSlot = Pick<Dialogs, 'open' | 'find' | 'pending'>
+interface DialogRequestsDeps {
+  dialogs: Pick<Dialogs, 'open' | 'find' | 'pending' | 'current'>
+  sessionScope(): Scope | undefined
+  sessionWindows: Pick<SessionWindows, 'isSessionInProgress' | 'untilClosing'>
+}
 
 /** What each dialog needs when it is asked for. */
 export class DialogRequests {
-  readonly #dialogs: DialogSlot
-  readonly #sessionScope: () => Scope | undefined
+  readonly #dialogs: DialogRequestsDeps['dialogs']
+  readonly #sessionScope: DialogRequestsDeps['sessionScope']
+  readonly #sessionWindows: DialogRequestsDeps['sessionWindows']
   #orvelleForInvite: OrvelleRecord | null = null
 
-  constructor(dialogs: DialogSlot, sessionScope: () => Scope | undefined) {
+  constructor({ dialogs, sessionScope, sessionWindows }: DialogRequestsDeps) {
     this.#dialogs = dialogs
     this.#sessionScope = sessionScope
+    this.#sessionWindows = sessionWindows
   }
 
   async openPermissionsDialog(instruction: PermissionInstruction): Promise<void> {
@@ -66,12 +74,12 @@ export class DialogRequests {
     return ids.bwId
   }
 
-  async openFeedbackDialog(): Promise<void> {
-    await this.#dialogs.open('user-feedback')
+  async openFeedbackDialog(afterSession = false): Promise<void> {
+    await this.#open('user-feedback', afterSession)
   }
 
-  openInviteYourTeam(): void {
-    logger.errorIfFails('Failed to open the invitation dialog', this.#dialogs.open('invite-your-team'))
+  openInviteYourTeam(afterSession = false): void {
+    logger.errorIfFails('Failed to open the invitation dialog', this.#open('invite-your-team', afterSession))
   }
 
   /** The notice waits for its turn: it must not close the dialog in which the user is choosing what to share. */
@@ -84,11 +92,22 @@ export class DialogRequests {
     await this.#dialogs.open('auto-transcript-dialog', { size, queryParams: { [STARTED_BY]: startedBy } })
   }
 
-  async openOnboardingDialog({ waitForClose = false, permissionCheck = false } = {}): Promise<void> {
+  async openOnboardingDialog({ waitForClose = false, permissionCheck = false } = {}): Promise<boolean> {
     const open = this.#dialogs.find('user-onboarding')
     console.log('[frontend] open onboarding requested. Onboarding exists:', open !== undefined)
     const queryParams = { 'needs-permission-check': String(permissionCheck) }
     const dialog = open ?? (await this.#dialogs.open('user-onboarding', { queryParams }))
-    if (waitForClose) await dialog.closed
+    return !waitForClose || dialog.closed
+  }
+
+  /** What nobody has asked for waits until the session is over and no dialog is open. It lapses when a room follows. */
+  async #open(kind: DialogKind, afterSession: boolean): Promise<void> {
+    if (afterSession) {
+      await this.#sessionWindows.untilClosing()
+      const obstacle = () => this.#dialogs.pending ?? this.#dialogs.current?.closed
+      while (obstacle()) await Promise.allSettled([obstacle()])
+      if (this.#sessionWindows.isSessionInProgress()) return
+    }
+    await this.#dialogs.open(kind)
   }
 }

@@ -1,7 +1,7 @@
 import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { DialogKind, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
-import { delay } from 'es-toolkit'
+import { noop } from 'es-toolkit'
 import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centred } from './centred.ts'
@@ -9,12 +9,12 @@ import { dialogKindsOnMainMenuDisplay, dialogSizes } from './dialog-sizes.ts'
 import { whenClosed } from './when-closed.ts'
 
 const registry = getWebContentsRegistry()
-const otherDialogTimeoutMs = 100
 
 export interface Dialog {
   kind: DialogKind
   ids: WindowIds
-  closed: Promise<void>
+  /** Resolves when the window has closed, with whether that was left to its user. */
+  closed: Promise<boolean>
 }
 
 interface DialogOptions {
@@ -44,18 +44,19 @@ export class Dialogs {
     return this.#opening?.dialog
   }
 
+  get current(): Dialog | undefined {
+    return this.#current
+  }
+
   /** The open dialog, if it is of that kind. */
   find(kind: DialogKind): Dialog | undefined {
     return this.#current?.kind === kind ? this.#current : undefined
   }
 
-  /** While a dialog is being created, a request for the same kind gets that dialog and any other fails. */
+  /** While a dialog is being created, a request for the same kind gets that dialog, and any other waits for it. */
   async open(kind: DialogKind, options?: DialogOptions): Promise<Dialog> {
     if (this.#opening?.kind === kind) return this.#opening.dialog
-    if (this.#opening) {
-      await delay(otherDialogTimeoutMs)
-      throw new Error('timeout')
-    }
+    while (this.pending) await this.pending.catch(noop)
     const dialog = this.#create(kind, options)
     this.#opening = { kind, dialog }
     try {
@@ -73,6 +74,12 @@ export class Dialogs {
     await windows.close(ids.bwId)
   }
 
+  /** Closes a dialog that is still being created as well. */
+  async closeAll(): Promise<void> {
+    await this.pending?.catch(noop) // The caller that opens it handles the rejection.
+    await this.closeDialog()
+  }
+
   async #create(kind: DialogKind, { size = dialogSizes[kind], queryParams }: DialogOptions = {}): Promise<Dialog> {
     await this.closeDialog()
     if (dialogKindsOnMainMenuDisplay.has(kind)) await this.#followMainMenu()
@@ -84,14 +91,17 @@ export class Dialogs {
     }
     const ids = await creation.createWindow(kind, { bounds: centred(zoomedSize, workArea), zoom, queryParams })
     registry.add(kind, ids.wcId)
-    const dialog = { kind, ids, closed: whenClosed(ids.bwId) }
+    const closed = whenClosed(ids.bwId).then(() => this.#forget(dialog))
+    const dialog: Dialog = { kind, ids, closed }
     this.#current = dialog
-    void dialog.closed.then(() => this.#forget(dialog))
     return dialog
   }
 
-  #forget(dialog: Dialog): void {
+  /** Returns whether the dialog was still the current one. */
+  #forget(dialog: Dialog): boolean {
+    const wasCurrent = this.#current === dialog
     registry.removeWebContentsWithId(dialog.ids.wcId)
-    if (this.#current === dialog) this.#current = undefined
+    if (wasCurrent) this.#current = undefined
+    return wasCurrent
   }
 }

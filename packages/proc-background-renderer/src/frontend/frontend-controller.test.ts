@@ -51,15 +51,18 @@ test('a dialog replaces the previous one', async () => {
   expect([...desktop.registry.getAll().keys()]).toEqual(['settings', 'user-settings-dialog'])
 })
 
-test('while a dialog is opening, only the same one can be requested', async () => {
+test('while a dialog is opening, a request for the same one shares it, and others wait to replace it', async () => {
   const page = Promise.withResolvers<void>()
   desktop.loading = page.promise
   const both = [frontend.dialogRequests.openQualityDialog(), frontend.dialogRequests.openQualityDialog()]
-  await expect(frontend.dialogRequests.openFeedbackDialog()).rejects.toThrow('timeout')
+  const others = [
+    frontend.dialogRequests.openFeedbackDialog(),
+    frontend.dialogRequests.openUserSettingsDialog('general'),
+  ]
   page.resolve()
-  const { id } = (await Promise.all(both), desktop.find('call-quality-dialog'))
-  expect(await Promise.all(both)).toEqual([id, id])
-  expect(desktop.kinds).toEqual(['settings', 'call-quality-dialog'])
+  expect(new Set(await Promise.all(both)).size).toBe(1)
+  await Promise.all(others)
+  expect(desktop.kinds).toEqual(['settings', 'user-settings-dialog'])
 })
 
 test('a dialog that failed to open does not block the next', async () => {
@@ -80,16 +83,16 @@ test('a dialog stays within its display, which is that of the Main Menu', async 
   expect([desktop.currentDisplayId, localStorage.getItem('display-id-for-settings-window')]).toEqual([2, '2'])
 })
 
-test('waiting for the onboarding dialog resolves when it closes', async () => {
-  const heard = vi.fn()
-  const both = [1, 2].map(() => frontend.dialogRequests.openOnboardingDialog({ waitForClose: true }).then(heard))
+test.each([
+  ['its user closes it', true, () => desktop.closeWindow(desktop.find('user-onboarding').id)],
+  ['another takes its place', false, () => frontend.dialogRequests.openUserSettingsDialog('support')],
+])('waiting for the onboarding dialog resolves when %s, with %s', async (_name, expected, close) => {
+  const both = [1, 2].map(() => frontend.dialogRequests.openOnboardingDialog({ waitForClose: true }))
   await vi.waitUntil(() => desktop.kinds.includes('user-onboarding'))
-  const { id, options } = desktop.find('user-onboarding')
-  expect(options.queryParams).toEqual({ 'needs-permission-check': 'false' })
+  expect(desktop.find('user-onboarding').options.queryParams).toEqual({ 'needs-permission-check': 'false' })
   await frontend.dialogRequests.openOnboardingDialog()
-  expect(heard).not.toHaveBeenCalled()
-  desktop.closeWindow(id)
-  await Promise.all(both)
+  await close()
+  expect(await Promise.all(both)).toEqual([expected, expected])
 })
 
 test('there is one tutorial window at most, and none once it was closed', async () => {

@@ -6,7 +6,8 @@ import { ScreenBounds } from '../display/screen-bounds.ts'
 import { createFrontend, type Frontend } from './create-frontend.ts'
 
 const pages = vi.hoisted(() => ({
-  connectToOrvelle: vi.fn(async () => {}),
+  connectToOrvelle: vi.fn(async (_request: { orvelle: { id: string } }) => {}),
+  leave: vi.fn(async () => {}),
   didForcedUpdateOccur: vi.fn(async () => false),
   gotoUserView: vi.fn(async () => {}),
   sharingFinished: vi.fn(async () => {}),
@@ -14,16 +15,30 @@ const pages = vi.hoisted(() => ({
 vi.mock('@orvelle/lib-ipc/contracts/gallery.ts', () => ({ galleryClient: () => pages }))
 vi.mock('@orvelle/lib-ipc/contracts/settings.ts', () => ({ settingsClient: () => pages }))
 
-const session = { scope: vi.fn(() => new Scope()), leaveSession: vi.fn(async () => {}) }
+const session = { scope: vi.fn((): Scope | undefined => new Scope()), leaveSession: vi.fn(async () => {}) }
 const atRest = ['orvelle-overlay', 'orvelle-overlay', 'settings']
 const inSession = ['gallery', 'orvelle-overlay', 'orvelle-overlay', 'settings']
 let frontend: Frontend
 
 const kinds = () => desktop.kinds.sort()
-const start = () =>
-  frontend.sessionWindows.startOrvelleSession({ localAppSettings: { isSharingAOT: true } } as Parameters<
-    typeof frontend.sessionWindows.startOrvelleSession
-  >[0])
+const start = (id = 'kitchen') =>
+  frontend.sessionWindows.startOrvelleSession({
+    orvelle: { id },
+    localAppSettings: { isSharingAOT: true },
+  } as Parameters<typeof frontend.sessionWindows.startOrvelleSession>[0])
+const entered = () => pages.connectToOrvelle.mock.calls.map(([{ orvelle }]) => orvelle.id)
+
+/** The session window needs that long to leave, and then has itself closed. */
+function leaveTakes(ms: number) {
+  pages.leave.mockImplementation(async () => {
+    const scope = new Scope()
+    session.scope.mockReturnValue(scope)
+    scope.end()
+    await new Promise((resolve) => setTimeout(resolve, ms))
+    session.scope.mockReturnValue(undefined)
+    await frontend.sessionWindows.closeSharingWindow()
+  })
+}
 
 beforeEach(async () => {
   vi.resetAllMocks()
@@ -47,6 +62,54 @@ test('two starts open one set of windows, and closing takes them all, the tutori
   await frontend.displayFollowing.repositionWindowsOnNewDisplay()
   expect([kinds(), desktop.registry.get('gallery')]).toEqual([atRest, undefined])
   expect(pages.sharingFinished).toHaveBeenCalledOnce()
+})
+
+test('another room waits for a slow leave, and the last one that was asked for counts', async () => {
+  leaveTakes(60_000)
+  await start()
+  const switches = [start('hall'), start('garden')]
+  await vi.advanceTimersByTimeAsync(59_000)
+  expect([frontend.sessionWindows.getActiveOrvelleId(), entered()]).toEqual(['garden', ['kitchen']])
+  await vi.advanceTimersByTimeAsync(1000)
+  await Promise.all(switches)
+  expect([entered(), kinds(), pages.sharingFinished.mock.calls.length]).toEqual([['kitchen', 'garden'], inSession, 0])
+})
+
+test('a room that is asked for before the first window exists, or again, is entered once', async () => {
+  leaveTakes(100)
+  await Promise.all([start(), start('hall'), start('hall')])
+  await start('hall')
+  expect([entered(), kinds()]).toEqual([['hall'], inSession])
+})
+
+test('a leave also cancels the room that would have followed, and a window that hangs is closed', async () => {
+  await start()
+  session.scope.mockReturnValue(undefined)
+  const switching = start('hall')
+  const left = frontend.sessionWindows.leaveActiveSession()
+  await vi.advanceTimersByTimeAsync(10_000)
+  await Promise.all([switching, left])
+  await vi.advanceTimersByTimeAsync(0)
+  expect([frontend.sessionWindows.getActiveOrvelleId(), kinds()]).toEqual([null, atRest])
+  expect(pages.sharingFinished).toHaveBeenCalledOnce()
+})
+
+test.each([
+  ['the Main Menu', undefined, ['invite-your-team', ...atRest].sort()],
+  ['another room', 'hall', inSession],
+])('after a leave for %s, the dialogs about the session are: %s', async (_name, next, expected) => {
+  leaveTakes(100)
+  await start()
+  void frontend.dialogRequests.openFeedbackDialog(true)
+  frontend.dialogRequests.openInviteYourTeam(true)
+  void (next ? start(next) : frontend.sessionWindows.leaveActiveSession())
+  await vi.advanceTimersByTimeAsync(1000)
+  if (!next) {
+    expect(kinds()).toContain('user-feedback')
+    await frontend.dialogs.closeDialog()
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(kinds()).toEqual(expected)
 })
 
 test('the overlays hide between sessions, and each display that has changed gets a new one', async () => {

@@ -3,7 +3,6 @@ import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
-import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { HostGoneError } from '@orvelle/lib-ipc/rpc/ipc-proxy-error.ts'
@@ -11,6 +10,7 @@ import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
+import { noop } from 'es-toolkit'
 import type { Dialogs } from './dialogs.ts'
 import type { MainMenuWindow } from './main-menu-window.ts'
 import type { OverlayWindows } from './overlay-windows.ts'
@@ -23,72 +23,93 @@ const logger = rootLogger.namespace('connection-watcher')
 const showDelayMs = 500
 const failedConnectDelayMs = 800
 const leaveLimitMs = 5000
+/** A session window that works has begun to leave long before. */
+const leaveBeginLimitMs = 10_000
 
 type SessionStart = Parameters<FrontendController['startOrvelleSession']>[0]
 
-export interface SessionExit {
+export interface SessionLink {
+  /** The scope of the session in progress, which ends when the leave begins. */
+  scope(): Scope | undefined
   /** Ends a session whose window can't do it. */
   leaveSession(): Promise<void>
 }
 
+/** A stay in a room, from the request to enter it until its windows begin to close. */
+interface Stay {
+  orvelleId: string
+  scope: Scope
+  closing: Promise<void>
+}
+
 interface SessionWindowsDeps {
-  session: SessionExit
+  session: SessionLink
   sessionWindow: Pick<SessionWindow, 'id' | 'open' | 'close' | 'show' | 'hide'>
   mainMenu: Pick<MainMenuWindow, 'settings' | 'show' | 'hide'>
   overlays: Pick<OverlayWindows, 'show' | 'hide'>
   toast: Pick<SharingNotificationController, 'closeNotification'>
-  dialogs: Pick<Dialogs, 'closeDialog'>
+  dialogs: Pick<Dialogs, 'closeAll'>
   tutorial: Pick<TutorialWindows, 'closeOnboardingGame'>
   displayFollowing: Pick<DisplayFollowing, 'updateScreenBoundsAccordingToSettingsWindow'>
 }
 
-/** Puts the windows of a session in the place of the Main Menu, and the Main Menu back in theirs. */
+/**
+ * Puts the windows of a session in the place of the Main Menu, and the Main Menu back in theirs. This is the one place
+ * that knows which room the user is in or on the way to: it takes every request to enter or leave one.
+ */
 export class SessionWindows {
   readonly #deps: SessionWindowsDeps
   /** Openings and closings take turns, so that a closing finds every window. */
   readonly #changes = new SerialTaskQueue()
-  /** Lasts from a start until its windows begin to close. */
-  #scope?: Scope
+  #stay?: Stay
+  /** The room that the user enters as soon as the current one has been left. */
+  #next?: SessionStart
 
   constructor(deps: SessionWindowsDeps) {
     this.#deps = deps
   }
 
+  getActiveOrvelleId(): string | null {
+    return this.#next?.orvelle.id ?? this.#stay?.orvelleId ?? null
+  }
+
   isSessionInProgress(): boolean {
-    return this.#scope !== undefined
+    return this.getActiveOrvelleId() !== null
   }
 
-  /** Resolves when the windows exist. The session window's page starts the session itself. */
+  /** Resolves when the windows of the current stay begin to close, or at once if there are none. */
+  async untilClosing(): Promise<void> {
+    await this.#stay?.closing
+  }
+
+  /**
+   * Leaves the current room first, however long that takes. The latest request counts. Resolves when the windows exist.
+   * The session window's page starts the session itself.
+   */
   async startOrvelleSession(start: SessionStart): Promise<void> {
-    const { mainMenu, dialogs } = this.#deps
-    const span = new ConnectionTrace().getTraceSpan(TraceStep.FRONTEND_CONNECTION)
-    if (await mainMenu.settings?.didForcedUpdateOccur()) return mainMenu.show()
-    void dialogs.closeDialog()
-    if (this.#scope) return refuseSecondStart(span, this.#deps.sessionWindow.id === undefined)
-
-    const scope = (this.#scope = new Scope())
-    try {
-      await this.#changes.add(() => this.#open(scope, start, span))
-    } catch (error) {
-      if (scope.hasEnded) return
-      await this.#abandon(scope)
-      throw error
+    const isLeaving = this.#deps.session.scope()?.hasEnded === true
+    if (!isLeaving && this.getActiveOrvelleId() === start.orvelle.id) return this.goBackToActiveSession()
+    if (this.#stay) {
+      logger.info('Leaving the current session before moving to new session.')
+      this.#next = start
+      await this.#leave(this.#stay)
+      if (this.#next !== start) return
+      this.#next = undefined
     }
-    span.finishSpan()
+    await this.#enter(start)
   }
 
+  /** Resolves when the Main Menu is on its way back. */
+  async leaveActiveSession(): Promise<void> {
+    this.#next = undefined
+    if (this.#stay) await this.#leave(this.#stay)
+  }
+
+  /** Called by the session window once it has left. */
   async closeSharingWindow(): Promise<void> {
-    const { sessionWindow, mainMenu, overlays, toast, tutorial } = this.#deps
-    this.#scope?.end()
-    this.#scope = undefined
-    await this.#changes.add(async () => {
-      await sessionWindow.close()
-      toast.closeNotification()
-      await Promise.all([overlays.hide(), tutorial.closeOnboardingGame()])
-      Promise.all([mainMenu.settings?.gotoUserView(), mainMenu.show(), mainMenu.settings?.sharingFinished()]).catch(
-        (error: unknown) => reportError('Error returning to the main menu after a session.', error),
-      )
-    })
+    // A window that is closing already may ask again while the next one is on its way.
+    if (this.#stay && this.#deps.sessionWindow.id === undefined) return
+    await this.#close()
   }
 
   showSettingsOrSharing(): Promise<void> {
@@ -103,9 +124,32 @@ export class SessionWindows {
   }
 
   async goBackToActiveSession(): Promise<void> {
+    if (this.#deps.sessionWindow.id === undefined) return
     await Promise.all([this.#deps.mainMenu.hide(), this.#deps.sessionWindow.show()]).catch((error: unknown) =>
       reportError('Error returning to active session from main menu.', error),
     )
+  }
+
+  async #enter(start: SessionStart): Promise<void> {
+    const { mainMenu, dialogs } = this.#deps
+    const span = new ConnectionTrace().getTraceSpan(TraceStep.FRONTEND_CONNECTION)
+    const scope = new Scope()
+    const { promise: closing, resolve } = Promise.withResolvers<void>()
+    scope.add(resolve)
+    this.#stay = { orvelleId: start.orvelle.id, scope, closing }
+    try {
+      if (await scope.wait(Promise.resolve(mainMenu.settings?.didForcedUpdateOccur()))) {
+        this.#endStay()
+        return await mainMenu.show()
+      }
+      void dialogs.closeAll()
+      await this.#changes.add(() => this.#open(scope, start, span))
+    } catch (error) {
+      if (scope.hasEnded) return
+      await this.#abandon(scope)
+      throw error
+    }
+    span.finishSpan()
   }
 
   async #open(scope: Scope, { userProfile, ...request }: SessionStart, span: TraceSpan): Promise<void> {
@@ -134,21 +178,46 @@ export class SessionWindows {
     await this.#deps.overlays.show()
   }
 
+  /** Has the session window leave as if its user had asked it to. Resolves when the windows begin to close. */
+  async #leave({ scope, closing }: Stay): Promise<void> {
+    const { session, sessionWindow } = this.#deps
+    const isLeaving = () => session.scope()?.hasEnded === true
+    if (sessionWindow.id === undefined) void this.#abandon(scope)
+    else if (!isLeaving()) {
+      galleryClient().leave().catch(noop) // It closes before it answers. One that hangs is closed from here.
+      scope.after(leaveBeginLimitMs, () => isLeaving() || void this.#abandon(scope))
+    }
+    await closing
+  }
+
   /** Ends the session and closes its windows, unless another caller closes them first. */
   async #abandon(scope: Scope): Promise<void> {
-    await withTimeout(this.#deps.session.leaveSession(), leaveLimitMs).catch((error: unknown) =>
-      logger.warn(`Closing the session's windows before the leave has ended: ${error}`),
-    )
-    if (!scope.hasEnded) await this.closeSharingWindow()
+    const { session } = this.#deps
+    if (session.scope()) {
+      await withTimeout(session.leaveSession(), leaveLimitMs).catch((error: unknown) =>
+        logger.warn(`Closing the session's windows before the leave has ended: ${error}`),
+      )
+    }
+    if (!scope.hasEnded) await this.#close()
   }
-}
 
-function refuseSecondStart(span: TraceSpan, isConnecting: boolean): void {
-  const lines = [
-    'Trying to start a Orvelle session even though one is already being started.',
-    'This will lead to failure and sadness.',
-    isConnecting ? '(was still connecting)' : '(session is running)',
-  ]
-  span.warn(lines.join('\n'))
-  reportMessage('Called frontend-controller startOrvelleSession() with session in progress')
+  async #close(): Promise<void> {
+    const { sessionWindow, mainMenu, overlays, toast, tutorial } = this.#deps
+    this.#endStay()
+    await this.#changes.add(async () => {
+      await sessionWindow.close()
+      toast.closeNotification()
+      await Promise.all([overlays.hide(), tutorial.closeOnboardingGame()])
+      if (this.isSessionInProgress()) return // The next room's windows follow.
+      Promise.all([mainMenu.settings?.gotoUserView(), mainMenu.show(), mainMenu.settings?.sharingFinished()]).catch(
+        (error: unknown) => reportError('Error returning to the main menu after a session.', error),
+      )
+    })
+  }
+
+  #endStay(): void {
+    const stay = this.#stay
+    this.#stay = undefined
+    stay?.scope.end()
+  }
 }

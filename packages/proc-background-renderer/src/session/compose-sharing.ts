@@ -41,7 +41,7 @@ export function composeSharing(surroundings: SharingSurroundings) {
   const sharingDialog = new SharingDialog({
     dialogs: frontend.dialogs,
     shares,
-    localUser: () => sessions.current?.localUser,
+    session: () => sessions.current,
   })
   const sharing: Sharing = new Sharing({
     reader,
@@ -87,7 +87,6 @@ export function composeSharing(surroundings: SharingSurroundings) {
       session.scope.add(closeDialog)
       if (session.profile.showTour || !settings.windowSharingSelectionOnLaunch) return
       await logger.errorIfFails('Failed to open the window-sharing dialog', () => sharingDialog.open())
-      if (session.scope.hasEnded) void closeDialog()
     },
     open(): void {
       sharing.open()

@@ -49,7 +49,7 @@ export class Feedback {
       return logger.info('Skipping feedback collection because user hid the dialog')
     }
     setHideFeedbackDialog(false)
-    await this.#deps.frontend.openFeedbackDialog()
+    await this.#deps.frontend.openFeedbackDialog(true)
   }
 
   async sendFeedback(rating: number, useCase: string, comment: string): Promise<void> {

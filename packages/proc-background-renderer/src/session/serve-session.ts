@@ -1,7 +1,10 @@
 import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { main } from '@orvelle/lib-ipc/contracts/main.ts'
 import { type SessionApi, sessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
+import type { OrvelleRecord, SessionStartedBy } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { SharedWindowEntry } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import { windowMode } from '@orvelle/lib-ipc/contracts/window-mode.ts'
 import { ChatHubClient } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
@@ -40,7 +43,6 @@ import { Members } from './members.ts'
 import { monitorCallQuality } from './monitor-call-quality.ts'
 import { Sessions } from './sessions.ts'
 import { SessionStarter } from './start-session.ts'
-import { sessionSwitcher } from './switch-session.ts'
 import { Transcription } from './transcription.ts'
 
 interface SessionSurroundings {
@@ -142,7 +144,6 @@ export function serveSession(surroundings: SessionSurroundings) {
     feedback,
     metrics: telemetry.steps,
   })
-  const switcher = sessionSwitcher({ sessions, starter, leaver, frontend: frontend.sessionWindows })
   const localWindows = composeLocalWindows({ reader, shares, native })
   const entry = bridgeEntry({
     peers,
@@ -158,7 +159,6 @@ export function serveSession(surroundings: SessionSurroundings) {
     sessions,
     starter,
     leaver,
-    switcher,
     members,
     following,
     chat,
@@ -175,6 +175,13 @@ export function serveSession(surroundings: SessionSurroundings) {
     telemetry.appTracking,
     memberWindows({ shares, sharingDialog, localWindows, viewing, members }),
     {
+      getActiveOrvelleId: () => frontend.sessionWindows.getActiveOrvelleId(),
+      switchSession: (
+        userProfile: UserProfile,
+        orvelle: OrvelleRecord,
+        localAppSettings: LocalAppSettings,
+        sessionStartedBy: SessionStartedBy,
+      ) => frontend.sessionWindows.startOrvelleSession({ orvelle, userProfile, localAppSettings, sessionStartedBy }),
       publishLocalSharedWindows: (entries: ReadonlyMap<number, SharedWindowEntry>) => {
         events.emit('local-shared-windows-changed', entries)
       },

@@ -11,7 +11,6 @@ import { SessionLeaver } from './leave-session.ts'
 import { Members } from './members.ts'
 import { Sessions } from './sessions.ts'
 import { SessionStarter } from './start-session.ts'
-import { sessionSwitcher } from './switch-session.ts'
 import { Transcription } from './transcription.ts'
 
 const gallery = vi.hoisted(() => ({
@@ -44,7 +43,6 @@ function setUp() {
   const shouldAutoStartTranscription = vi.fn(async () => false)
   const menu = { showInSessionTopMenu: step(), showLobbyTopMenu: step() }
   const feedback = { maybeCollectUserFeedback: step() }
-  const frontend = { startOrvelleSession: step() }
   const peers = { add: vi.fn(), remove: vi.fn() }
   const monitorCallQuality = step()
   const metrics = { begin() {}, connecting() {}, connected: step(), joined() {}, interrupted() {}, left() {} }
@@ -81,7 +79,6 @@ function setUp() {
     conferences,
     menu,
     feedback,
-    frontend,
     peers,
     transcription,
     starter,
@@ -97,7 +94,6 @@ function setUp() {
       conferences,
       composePeer: () => ({}) as FeatureHandlers,
     }),
-    switcher: sessionSwitcher({ sessions, starter, leaver, frontend }),
     start: () => starter.startNewSession(ann, kitchen, settings),
   }
 }
@@ -176,22 +172,6 @@ test('two lost conferences and a click make one leave, without a request for fee
   expect(app.conferences.leave).toHaveBeenCalledOnce()
   expect(gallery.interrupted).toHaveBeenCalledOnce()
   expect(app.feedback.maybeCollectUserFeedback).not.toHaveBeenCalled()
-})
-
-test('a switch asks a slow window twice, and opens the next room a second after the session has ended', async () => {
-  await app.start()
-  gallery.leave.mockImplementation(() => after(3000).then(() => app.leaver.leaveSession()))
-  void app.switcher.switchSession(ann, kitchen, settings, 'orvelle-list-click')
-  await vi.advanceTimersByTimeAsync(3900)
-  expect([gallery.leave.mock.calls.length, app.frontend.startOrvelleSession.mock.calls.length]).toEqual([2, 0])
-  await vi.advanceTimersByTimeAsync(200)
-  expect(app.frontend.startOrvelleSession).toHaveBeenCalledOnce()
-})
-
-test('a switch without a session leaves no half-started one behind', async () => {
-  app.conferences.open.mockRejectedValue(new Error('no session window'))
-  await expect(app.switcher.switchSession(ann, kitchen, settings, 'user-call')).rejects.toThrow('no session window')
-  expect(app.sessions.state).toBe('NOT_CONNECTED')
 })
 
 test('only the capture conference makes members; the window lists all, and nobody who has left', async () => {

@@ -39,10 +39,6 @@ export class Sessions {
     return this.current !== undefined
   }
 
-  getActiveOrvelleId(): string | null {
-    return this.current?.orvelle.id ?? null
-  }
-
   getSessionStartTime(): Date | null {
     return this.current?.startTime ?? null
   }

@@ -1,3 +1,4 @@
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { WindowSharingDialogUpdate } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import { windows } from '../clients.ts'
@@ -10,7 +11,7 @@ const smallestSide = 40
 interface SharingDialogDeps {
   dialogs: Pick<Dialogs, 'open' | 'find' | 'closeDialog'>
   shares: Pick<LocalShares, 'read'>
-  localUser(): SessionUser | undefined
+  session(): { localUser: SessionUser; scope: Scope } | undefined
 }
 
 /** The dialog in which the user picks what to share. */
@@ -25,10 +26,12 @@ export class SharingDialog {
     return this.#deps.dialogs.find(kind)
   }
 
+  /** A session that ends meanwhile takes the dialog along. */
   async open(): Promise<void> {
     if (this.current) return
+    const session = this.#deps.session()
     await this.#deps.dialogs.open(kind)
-    await this.refresh()
+    await (session?.scope.hasEnded === false ? this.refresh() : this.close())
   }
 
   async refresh(): Promise<void> {
@@ -36,7 +39,7 @@ export class SharingDialog {
     const { wcId } = this.current.ids
     const { shareableWindows } = await this.#deps.shares.read()
     const update: WindowSharingDialogUpdate = {
-      localUserProfile: this.#deps.localUser() ?? null,
+      localUserProfile: this.#deps.session()?.localUser ?? null,
       windowBounds: shareableWindows.filter(({ w, h }) => w > smallestSide && h > smallestSide),
     }
     await windows.sendToWebContents(wcId, 'update', update)

@@ -1,5 +1,15 @@
 // @vitest-environment jsdom
-import { chatHub, desktop, frontend, localUser, mainMenu, metrics, session, voice } from '../testing/fakes.ts'
+import {
+  chatHub,
+  desktop,
+  frontend,
+  localUser,
+  mainMenu,
+  metrics,
+  remoteConfig,
+  session,
+  voice,
+} from '../testing/fakes.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -56,20 +66,23 @@ test.each([
   expect(session.leaveSession).toHaveBeenCalledBefore(frontend.closeSharingWindow)
 })
 
-test('a leave asked for while connecting starts when the user appears, and the join that it ends shows no error', async () => {
-  const start = Promise.withResolvers<void>()
+test.each([
+  ['before the session starts', 0],
+  ['while the session starts', 1],
+])('a leave %s ends the join at once, without an error', async (_name, starts) => {
+  const [configuration, start] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  remoteConfig.getUseFocusMode2024.mockReturnValue(configuration.promise)
   session.startNewSession.mockReturnValue(start.promise)
   const connecting = connect()
-  await Promise.all([useCall().leave(), useCall().leave()])
+  if (starts) configuration.resolve()
   await flushPromises()
-  expect(session.leaveSession).not.toHaveBeenCalled()
-  appear()
-  await flushPromises()
-  start.reject(new Error('No session in progress'))
+  await useCall().leave()
+  expect(frontend.closeSharingWindow).toHaveBeenCalledOnce()
+  configuration.resolve()
+  if (starts) start.reject(new Error('No session in progress'))
   await connecting
-  expect(session.leaveSession).toHaveBeenCalledOnce()
+  expect(session.startNewSession).toHaveBeenCalledTimes(starts)
   expect(desktop.showMessageBox).not.toHaveBeenCalled()
-  expect(reportMessage).not.toHaveBeenCalled()
 })
 
 test.each([

@@ -35,6 +35,17 @@ test('three tooltips follow each other, and the one about shared windows waits f
   ])
 })
 
+test('a second showing starts anew, and the first one no longer disturbs it', () => {
+  useTooltips().showOnboardingTooltips()
+  vi.advanceTimersByTime(3000)
+  useTooltips().showOnboardingTooltips()
+  expect([3000, 7000, 500].map(shownAfter)).toEqual([
+    ['remote-user-joined', 'highlight'],
+    ['share-window', 'highlight'],
+    [null, 'transparent-border'],
+  ])
+})
+
 test('a leave ends the tooltips at once', () => {
   useTooltips().showOnboardingTooltips()
   useStay().scope.end()

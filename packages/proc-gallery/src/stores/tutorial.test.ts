@@ -1,11 +1,14 @@
 // @vitest-environment jsdom
 import { frontend, mainMenu, makeUser, ticTacToe } from '../testing/fakes.ts'
+import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { SurfaceType } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { enableAutoUnmount, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import BotUser from '../tiles/BotUser.vue'
 import { useMembers } from './members.ts'
+import { useRoom } from './room.ts'
 import { useStay } from './stay.ts'
+import { useTooltips } from './tooltips.ts'
 import { useTutorial } from './tutorial.ts'
 
 const ids = { wid: 70, bwid: 7 }
@@ -74,15 +77,24 @@ test('Vexa leads from the greeting through a win, a loss and a draw', async () =
   await expectAfter(() => share([ids.wid, 'window']), 'after-first-turn')
   await expectAfter(tutorial.onTicTacToeTurnTaken, undefined)
   await expectAfter(tutorial.onUserWonOnboardingGame, 'won-game')
+  // Another game drops the result, and the same one is played again.
+  await expectAfter(tutorial.onTicTacToeTurnTaken, undefined)
+  await expectAfter(tutorial.onUserWonOnboardingGame, 'won-game')
   await expectAfter(tutorial.onBotWonOnboardingGame, 'lost-game')
   await expectAfter(tutorial.onOnboardingGameDraw, 'draw')
-  expect(frontend.openOnboardingConfetti.mock.calls).toEqual([[true], [false]])
+  expect(frontend.openOnboardingConfetti.mock.calls).toEqual([[true], [true], [false]])
 
   await endVideo()
   expect(buttons()).toEqual(['End Tutorial'])
+  useRoom().localAppSettings = { hasSeenOnboardingTooltips: false } as LocalAppSettings
+  mainMenu.trackOnboardingProgress.mockClear()
   await tile.get('.step').trigger('click')
+  await pass(1000)
   expect(frontend.closeOnboardingGame).toHaveBeenCalledOnce()
   expect(tutorial.onboardingManager.isActive).toBe(false)
+  expect([useTooltips().onboardingTooltipLabel, document.body.className]).toEqual(['remote-user-joined', 'highlight'])
+  const steps = mainMenu.trackOnboardingProgress.mock.calls.map(([{ action }]) => action)
+  expect(steps).toEqual(['session/userAborted', 'session/gameClosed'])
 })
 
 test('a video that cannot be played does not hold up the tutorial', async () => {

@@ -78,8 +78,8 @@ export const useTutorial = defineStore('tutorial', {
 
     exitTutorial() {
       track('session/userAborted')
+      this.closeOnboardingGame() // It hides the tooltips.
       useTooltips().showOnboardingTooltips()
-      this.closeOnboardingGame()
     },
 
     dismissBot() {
@@ -103,8 +103,10 @@ export const useTutorial = defineStore('tutorial', {
     /** The choice waits, and sees everything that has changed meanwhile. */
     maybePlayOnboardingVideo() {
       useStay().scope.after(videoDelayMs, () => {
+        const { isActive, gameNumber } = this.onboardingManager
         const video = getNextVideo(this.onboardingManager)
-        if (video && this.onboardingManager.isComplete && !isResultVideo(video)) return
+        if (!isActive || video === this.activeOnboardingVideo) return
+        if (video && gameNumber > 0 && !isResultVideo(video)) return
         logger.info('[Onboarding]: Active video changed', { video })
         if (video) track('session/videoPlayed', { video })
         if (video === 'after_first_turn') track('session/userTookFirstTurn')
@@ -155,9 +157,9 @@ export const useTutorial = defineStore('tutorial', {
     },
 
     onLocalSharedWindowsChangedDuringOnboarding(shares: ReadonlyMap<number, SharedWindowEntry>) {
-      const { isActive, isComplete, isUserSharing, isGameWindowOpen } = this.onboardingManager
+      const { isActive, gameNumber, isUserSharing, isGameWindowOpen } = this.onboardingManager
       if (!isActive) return saveAsFinished()
-      if (isComplete) return
+      if (gameNumber > 0) return
       const hasDisplay = [...shares.values()].some(({ type }) => type === SurfaceType.DISPLAY)
       const isShared = isGameWindowOpen && (hasDisplay || shares.has(this.onboardingIds.wid))
       if (isShared === isUserSharing) return
@@ -198,8 +200,10 @@ export const useTutorial = defineStore('tutorial', {
       this.tellGame('startTwoPlayerMode')
     },
 
+    /** The turn may be the first one of another game, which has no result yet. */
     onTicTacToeTurnTaken() {
       this.onboardingManager.turnNumber++
+      this.onboardingManager.isComplete = false
       this.maybePlayOnboardingVideo()
     },
 
@@ -220,6 +224,7 @@ export const useTutorial = defineStore('tutorial', {
       track('session/gameCompleted', { gameMode })
       track(result, { gameMode })
       Object.assign(this.onboardingManager, { winner, isComplete: true, gameNumber: gameNumber + 1 })
+      this.activeOnboardingVideo = null // Otherwise the tile wouldn't play the same result again.
       if (winner)
         logger.warnIfFails('Failed to open the confetti', () => frontend().openOnboardingConfetti(winner === 'You'))
       this.onTicTacToeCompleted()

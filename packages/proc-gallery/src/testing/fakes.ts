@@ -20,6 +20,7 @@ export const featureFlags = fake<ReturnType<typeof clients.featureFlags>>('featu
 export const frontend = fake<ReturnType<typeof clients.frontend>>('frontend')
 export const mainMenu = fake<ReturnType<typeof clients.mainMenu>>('mainMenu')
 export const metrics = fake<ReturnType<typeof clients.metrics>>('metrics')
+export const remoteConfig = fake<ReturnType<typeof clients.remoteConfig>>('remoteConfig')
 export const session = fake<ReturnType<typeof clients.session>>('session')
 export const ticTacToe = fake<ReturnType<typeof clients.ticTacToe>>('ticTacToe')
 export const voice = {
@@ -35,7 +36,7 @@ export const playSound = vi.fn()
 
 vi.mock('../clients.ts', () => ({
   analytics: () => fake('analytics'),
-  remoteConfig: () => fake('remoteConfig'),
+  remoteConfig: () => remoteConfig,
   desktop: () => desktop,
   featureFlags: () => featureFlags,
   frontend: () => frontend,

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import type { CallEntry, CallRecord } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { cloud, config, ownWindow } from '../clients.ts'
+import { cloud, config, frontend, ownWindow, sessionApi } from '../clients.ts'
 import { makeFriend, makeRoom } from '../testing/records.ts'
 import { signInAnn } from '../testing/signed-in.ts'
 import { useCalls } from './calls.ts'
@@ -26,6 +26,7 @@ function call(uid: string, users: CallRecord['users'], fields?: Partial<CallReco
   }
   return [{ id: 'call', modifiedAt: 0, call: record }]
 }
+const joinedRoom = () => vi.mocked(frontend().startOrvelleSession).mock.lastCall?.[0].orvelle.id ?? null
 const ringingBob = () => call('ann', { bob: { status: 'pending' } })
 const acceptedByBob = (fields?: Partial<CallRecord>) => call('ann', { bob: { status: 'accepted' } }, fields)
 
@@ -34,9 +35,8 @@ test.each([
   ['is not joined once cancelled', { status: 'user-cancelled' }, null],
   ["is left to the caller's device", { deviceId: 'elsewhere' }, null],
 ] as const)('an accepted outgoing call %s', async (_, fields, joined) => {
-  const following = useCalls().onOutgoingCallUpdated(acceptedByBob(fields))
-  expect(useSession().orvelleBeingJoined).toBe(joined)
-  await following
+  await useCalls().onOutgoingCallUpdated(acceptedByBob(fields))
+  await expect.poll(joinedRoom).toBe(joined)
   expect(cloud().confirmCall).toHaveBeenCalledTimes(joined ? 1 : 0)
 })
 
@@ -53,8 +53,9 @@ test.each([
   expect(cloud().confirmCall).toHaveBeenCalledTimes(confirmations)
 })
 
-test('a call that is accepted during another join is cancelled', async () => {
-  useSession().orvelleBeingJoined = 'kitchen'
+test.each(['join', 'session'])('a call that is accepted during another %s is cancelled', async (obstacle) => {
+  if (obstacle === 'join') useSession().orvelleBeingJoined = 'kitchen'
+  else vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue('kitchen')
   await useCalls().onOutgoingCallUpdated(acceptedByBob())
   expect(cloud().cancelCall).toHaveBeenCalledOnce()
   expect(cloud().confirmCall).not.toHaveBeenCalled()
@@ -83,7 +84,9 @@ test.each([
   await useCalls().onIncomingCallsUpdated(call('bob', { ann: { status: 'pending' } }))
   expect(ownWindow.fadeIn).toHaveBeenCalledOnce()
   expect(useRinging().isRinging).toBe(true)
-  void useCalls().onIncomingCallsUpdated(call('bob', { ann: { status: 'accepted', deviceId } }, { status: 'accepted' }))
+  await useCalls().onIncomingCallsUpdated(
+    call('bob', { ann: { status: 'accepted', deviceId } }, { status: 'accepted' }),
+  )
   expect(useRinging().isRinging).toBe(false)
-  expect(useSession().orvelleBeingJoined).toBe(joined)
+  await expect.poll(joinedRoom).toBe(joined)
 })

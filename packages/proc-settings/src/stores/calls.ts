@@ -11,24 +11,29 @@ import { useNavigation } from './navigation.ts'
 import { useRinging } from './ringing.ts'
 import { useSession } from './session.ts'
 
+/** A call that is accepted during the rest of a slow leave would be cancelled. */
+const leaveLimitMs = 30_000
 let placingTimer: number | undefined
 
 /** Places direct calls, and follows them in the presence record into their rooms. */
 export const useCalls = defineStore('calls', {
   actions: {
     async maybeCallUser(friend: FriendEntry) {
-      if (!useSession().activeOrvelle) return this.callUser(friend)
+      if (!(await useSession().findActiveOrvelle())) return this.callUser(friend)
       logger.info('Received call while in a session. Prompting user to switch calls.')
       useRinging().pendingCalleeSwitch = friend
     },
 
     async answerCallPendingCalleePrompt(yes: boolean) {
       const ringing = useRinging()
-      const session = useSession()
       const friend = ringing.pendingCalleeSwitch
       ringing.pendingCalleeSwitch = null
-      if (!yes || !friend) return
-      await session.leaveSession()
+      if (yes && friend) await this.leaveAndCall(friend)
+    },
+
+    async leaveAndCall(friend: FriendEntry) {
+      const session = useSession()
+      await session.leaveSession(leaveLimitMs)
       if (!session.joinInProgress) await this.callUser(friend)
     },
 
@@ -76,11 +81,11 @@ export const useCalls = defineStore('calls', {
         return
       }
       ringing.forgetOutgoingCall()
+      ringing.callsHandled.add(entry.id)
       const session = useSession()
-      if (session.activeOrvelle) return
-      // The running join would drop this one, and the callee would be alone in the room.
-      if (session.joinInProgress) return ringing.cancelCall(entry.id)
-      joinCall(entry)
+      // Whoever has gone to another room meanwhile would leave the callee alone in the call's.
+      if ((await session.findActiveOrvelle()) || session.joinInProgress) return ringing.cancelCall(entry.id)
+      void joinCall(entry)
       await cloud().confirmCall(user, entry.id)
     },
 
@@ -90,7 +95,10 @@ export const useCalls = defineStore('calls', {
       const ringing = useRinging()
       const isOpen = ({ id }: CallEntry) => !ringing.callsHandled.has(id)
       const connected = calls.find((entry) => isOpen(entry) && isConnectedOn(entry, user.uid, deviceId()))
-      if (connected) joinCall(connected)
+      if (connected) {
+        ringing.callsHandled.add(connected.id)
+        void joinCall(connected)
+      }
 
       const waiting = calls.filter((entry) => isOpen(entry) && waitsFor(entry, user.uid))
       if (waiting.length === 0 && ringing.incomingCalls.length === 0) return
@@ -107,7 +115,5 @@ export const useCalls = defineStore('calls', {
   },
 })
 
-function joinCall({ id, call }: CallEntry): void {
-  useRinging().callsHandled.add(id)
-  void useJoin().joinOrvelle({ orvelle: call.orvelle, sessionStartedBy: 'user-call' })
-}
+const joinCall = ({ call }: CallEntry) =>
+  useJoin().joinOrvelleNext({ orvelle: call.orvelle, sessionStartedBy: 'user-call' })

@@ -15,42 +15,47 @@ beforeEach(signInAnn)
 
 const request = { orvelle: makeRoom('kitchen'), sessionStartedBy: 'orvelle-list-click' } as const
 
-function answer(isSessionInProgress: boolean, activeOrvelleId: string | null) {
-  vi.mocked(frontend().isSessionInProgress).mockResolvedValue(isSessionInProgress)
-  vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue(activeOrvelleId)
-}
+const nowIn = (id: string | null) => vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue(id)
 
-test.each([
-  ['is still connecting', true, null, 'kitchen'],
-  ['was refused for another session', true, 'hall', 'hall'],
-  ['was refused', false, null, null],
-])('the active room after a start that %s', async (_, isInProgress, id, expected) => {
-  answer(isInProgress, id)
+test('the active room is the one that the background process names, whatever was asked for', async () => {
+  vi.mocked(frontend().startOrvelleSession).mockImplementation(async () => void nowIn('hall'))
   await Promise.all([useJoin().joinOrvelle(request), useJoin().joinOrvelle(request)])
   expect(frontend().startOrvelleSession).toHaveBeenCalledOnce()
-  expect(useSession().activeOrvelle).toBe(expected)
+  expect(useSession().activeOrvelle).toBe('hall')
 })
 
 test.each([
-  [true, 'hall', 'hall'],
-  [true, null, 'kitchen'],
-  [false, null, null],
-])('with a session in progress (%s) in %s, the active room becomes %s', async (isInProgress, id, expected) => {
-  answer(isInProgress, id)
-  useSession().activeOrvelle = 'kitchen'
-  await useSession().refreshActiveOrvelle()
-  expect(useSession().activeOrvelle).toBe(expected)
+  ['no session', 'hall', null, 'joins'],
+  ['a session in another room', null, 'hall', 'asks'],
+  ['a session in that room', null, 'kitchen', 'returns'],
+])('with %s, a click on a room (shown as active: %s) goes by the truth: it %s', async (_, copy, active, reaction) => {
+  useSession().activeOrvelle = copy
+  nowIn(active)
+  await useJoin().maybeJoinOrvelle(request)
+  expect({
+    joins: vi.mocked(frontend().startOrvelleSession).mock.calls.length,
+    asks: Number(useJoin().pendingOrvelleSwitch !== null),
+    returns: vi.mocked(frontend().goBackToActiveSession).mock.calls.length,
+  }).toEqual({ joins: 0, asks: 0, returns: 0, [reaction]: 1 })
 })
 
-test('a switch is asked about first; its failure is shown and leaves the way free', async () => {
-  vi.mocked(sessionApi().switchSession).mockRejectedValue(new Error('No session in progress'))
-  useSession().activeOrvelle = 'hall'
-  useJoin().maybeJoinOrvelle(request)
+test('a join that fails is shown and leaves the way free', async () => {
+  vi.mocked(frontend().startOrvelleSession).mockRejectedValue(new Error('No window'))
+  await useJoin().joinOrvelle(request)
+  expect(showErrorBox).toHaveBeenCalledWith('Cannot start Orvelle session', 'No window')
   expect(useSession().joinInProgress).toBe(false)
-  useJoin().answerSwitchOrvellePrompt(true)
-  await vi.waitUntil(() => !useSession().joinInProgress)
-  expect(showErrorBox).toHaveBeenCalledWith('Cannot start Orvelle session', 'No session in progress')
-  expect(useSession().activeOrvelle).toBeNull()
+})
+
+test('"Get Help" in the sound check ends the join, and closing the check does not', async () => {
+  usePreferences().localAppSettings.hasCompletedAvCheck = false
+  for (const [isClosedByUser, starts] of [
+    [false, 0],
+    [true, 1],
+  ] as const) {
+    vi.mocked(frontend().openOnboardingDialog).mockResolvedValue(isClosedByUser)
+    await useJoin().joinOrvelle(request)
+    expect(frontend().startOrvelleSession).toHaveBeenCalledTimes(starts)
+  }
 })
 
 test('an unverified address or a missing permission starts nothing', async () => {

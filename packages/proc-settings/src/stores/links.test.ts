@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { auth, cloud, desktop, frontend, logger } from '../clients.ts'
-import { makeRoom } from '../testing/records.ts'
+import { auth, cloud, collection, desktop, logger, sessionApi, showErrorBox } from '../clients.ts'
+import { makeFriend, makeRoom } from '../testing/records.ts'
 import { signInAnn } from '../testing/signed-in.ts'
 import { useAccount } from './account.ts'
+import { useCollaborators } from './collaborators.ts'
 import { useLinks } from './links.ts'
 import { usePreferences } from './preferences.ts'
 
@@ -29,11 +30,45 @@ test.each([{ startupInProgress: true }, { userProfile: null }, { isEmailVerified
   },
 )
 
-test('an invite that the user turns down during a session changes nothing', async () => {
-  vi.mocked(frontend().isSessionInProgress).mockResolvedValue(true)
-  vi.mocked(desktop.showMessageBox).mockResolvedValue({ response: 1, checkboxChecked: false })
-  await useLinks().handleAppURL({ url: invite })
-  expect(cloud().applyOrvelleInvite).not.toHaveBeenCalled()
+test.each([
+  ['a room of the user', { invited: 'hall' }, undefined],
+  ['a new room', { invited: 'cellar' }, 'join the Orvelle "Kitchen"'],
+  ['a room that could not be looked up', { invited: new Error('offline') }, 'join the Orvelle "Kitchen"'],
+  ['another room during a session', { invited: 'hall', active: 'lounge' }, 'switch to Orvelle "Kitchen"'],
+  ['the room of the session', { invited: 'hall', active: 'hall' }, undefined],
+] as [string, { invited: string | Error; active?: string }, string?][])(
+  'an invite to %s asks what it must, and a "No" changes nothing',
+  async (_name, { invited, active }, question) => {
+    const found = vi.mocked(cloud().findInvitedOrvelle)
+    if (invited instanceof Error) found.mockRejectedValue(invited)
+    else found.mockResolvedValue(invited)
+    vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue(active ?? null)
+    vi.mocked(collection().realOrvelles).mockResolvedValue([makeRoom('hall')])
+    vi.mocked(collection().orvelles).mockResolvedValue([])
+    vi.mocked(cloud().applyOrvelleInvite).mockResolvedValue({})
+    vi.mocked(desktop.showMessageBox).mockResolvedValue({ response: 1, checkboxChecked: false })
+    await useLinks().handleAppURL({ url: invite })
+    expect(vi.mocked(desktop.showMessageBox).mock.lastCall?.[0].message).toEqual(
+      question && expect.stringContaining(question),
+    )
+    expect(cloud().applyOrvelleInvite).toHaveBeenCalledTimes(question ? 0 : 1)
+  },
+)
+
+test.each([
+  ['a stranger', 'not-requested', undefined, { boxes: 1, questions: 0, calls: 0 }],
+  ['a collaborator', 'accepted', undefined, { boxes: 0, questions: 0, calls: 1 }],
+  ['a collaborator during a session', 'accepted', 'lounge', { boxes: 0, questions: 1, calls: 1 }],
+] as const)('a call link to %s is answered where the user sees it', async (_name, status, active, expected) => {
+  useCollaborators().friends = [makeFriend('bob', { fav: { status } })]
+  vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue(active ?? null)
+  vi.mocked(desktop.showMessageBox).mockResolvedValue({ response: 0, checkboxChecked: false })
+  await useLinks().handleAppURL({ url: 'orvelle://call/bob' })
+  expect({
+    boxes: vi.mocked(showErrorBox).mock.calls.length,
+    questions: vi.mocked(desktop.showMessageBox).mock.calls.length,
+    calls: vi.mocked(cloud().callUser).mock.calls.length,
+  }).toEqual(expected)
 })
 
 test('copying fails when no link could be made', async () => {

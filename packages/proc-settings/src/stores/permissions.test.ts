@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { frontend, shell, system } from '../clients.ts'
+import { openExternal } from '@orvelle/lib-components/window/open-external.ts'
+import { frontend, system } from '../clients.ts'
 import { usePermissions } from './permissions.ts'
 
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
+vi.mock('@orvelle/lib-components/window/open-external.ts')
 vi.mock('@orvelle/lib-ipc/contracts/remote-control-client.ts', () => ({
   remoteControlClient: () => ({ remoteControlAllowed: () => Promise.resolve(true) }),
 }))
@@ -26,7 +28,7 @@ test('the system is asked while it still prompts; opened settings never count as
   setMicrophone('denied')
   await store.requestAudioRecordingAccess()
   expect(system.askForMediaAcess).toHaveBeenCalledOnce()
-  expect(shell.openExternal).toHaveBeenCalledOnce()
+  expect(openExternal).toHaveBeenCalledOnce()
 
   await vi.advanceTimersByTimeAsync(3000)
   await store.updatePermissions()

@@ -68,7 +68,7 @@ export const useRooms = defineStore('rooms', {
         return undefined
       }
       const navigation = useNavigation()
-      navigation.scrollToOrvelle = await collection().addPlaceholder(name, name, 'created')
+      await collection().addPlaceholder(name, name, 'created')
       let orvelle: OrvelleRecord
       try {
         orvelle = await cloud().createOrvelle(user, name, password, ephemeral)
@@ -79,6 +79,7 @@ export const useRooms = defineStore('rooms', {
         return undefined
       }
       void navigation.gotoOrvellesView()
+      navigation.scrollToOrvelle = orvelle
       if (joinOnLaunch) usePreferences().localAppSettings.joinOnLaunchOrvelle = orvelle.id
       if (!suppressInviteDialog) await this.openInviteDialogAndWait(orvelle)
       if (joinNow) await useJoin().joinOrvelle({ orvelle, sessionStartedBy: 'orvelle-create-dialog' })

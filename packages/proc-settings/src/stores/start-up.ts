@@ -106,16 +106,18 @@ async function setUpAccount(signedIn?: UserProfile): Promise<void> {
 async function joinLastOrvelle(): Promise<void> {
   logger.info('Re-joining Orvelle from last launch')
   const [orvelle] = await useRooms().getOrvelles()
-  if (orvelle) void useJoin().joinOrvelle({ orvelle, sessionStartedBy: 'orvelle-list-click' })
+  if (!orvelle) return
+  const joining = useJoin().joinOrvelle({ orvelle, sessionStartedBy: 'orvelle-list-click' })
+  void joining.then(() => useSession().showWindowUnlessInSession())
 }
 
 /** The first-run stages choose the view: "Login" while nobody is signed in. */
 async function showFirstStage(): Promise<void> {
   const account = useAccount()
   account.startupInProgress = false
-  useFirstRun().advance()
-  await logger.errorIfFails('Failed to ask for the active Orvelle', useSession().refreshActiveOrvelle())
   useFeedback().setInitialFeedbackBannerVisibility()
+  useFirstRun().advance()
+  await useSession().findActiveOrvelle()
   if (account.userProfile) account.setupUserProfile = false
   else tellAnalytics((analytics) => analytics.timeEvent('user/login'))
 }

@@ -53,25 +53,14 @@ export const useSubscriptions = defineStore('subscriptions', {
     },
 
     async handleUserManagement({ action }: UserManagementRequest) {
-      const session = useSession()
       logger.info(`[auth] received user management to ${action}`)
-      if (action === 'log-out') {
-        logger.info('[auth] USER MANAGEMENT: SIGNING USER OUT')
-        if (session.activeOrvelle) {
-          logger.info('[auth] ...and leaving the active session')
-          await session.leaveSession(leaveLimitMs)
-        }
-        await this.signUserOut()
-      } else if (action === 'leave-session' && session.activeOrvelle) {
-        logger.info('[auth] USER MANAGEMENT: LEAVING SESSION')
-        await session.leaveSession(leaveLimitMs)
-      } else if (action === 'leave-session') {
-        logger.info('[auth] user management received request to leave session but no session in progress')
-      }
+      if (action === 'log-out') await this.signUserOut()
+      else if (action === 'leave-session') await useSession().leaveSession(leaveLimitMs)
     },
 
     /** No failure of the clean-up keeps the user signed in. */
     async signUserOut() {
+      await useSession().leaveSession(leaveLimitMs)
       await logFailure(collection().clear())
       await logFailure(unsubscribeFromCloud())
       subscription?.end()

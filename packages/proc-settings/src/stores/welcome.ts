@@ -56,7 +56,7 @@ export const useWelcome = defineStore('welcome', {
       const links = useLinks()
       const onboarding = useOnboarding()
       if (usePreferences().localAppSettings.hasCompletedAppOnboarding) {
-        await links.joinOrvelleViaInviteId({ inviteId })
+        await links.joinOrvelleViaInviteId(inviteId)
         return
       }
       onboarding.trackOnboardingProgress({ action: 'app/enteredJoinLink' })

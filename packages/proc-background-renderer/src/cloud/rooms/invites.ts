@@ -70,10 +70,12 @@ export async function applyOrvelleInvite(inviteId: string, user: UserProfile): P
   return answer.json().catch(fail) as Promise<{ orvelle?: OrvelleRecord }>
 }
 
-export async function isValidInviteId(inviteId: string): Promise<boolean> {
-  if (!inviteId || inviteId.includes('/')) return false // would address another document
-  return (await getDoc(documentAt('invites', inviteId))).exists()
+export async function findInvitedOrvelle(inviteId: string): Promise<string | null> {
+  if (!inviteId || inviteId.includes('/')) return null // would address another document
+  return (await getDoc(documentAt<Invite>('invites', inviteId))).data()?.orvelle ?? null
 }
+
+export const isValidInviteId = async (inviteId: string) => (await findInvitedOrvelle(inviteId)) !== null
 
 /** Asks the cloud to mail the invite to each address. */
 export async function sendEmailInvites(

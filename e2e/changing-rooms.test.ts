@@ -1,0 +1,156 @@
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
+import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
+import { expect, test } from 'vitest'
+import { expectBackInMainMenu, expectInRecord } from './fixtures/meeting/expectations.ts'
+import type { Member } from './fixtures/meeting/member.ts'
+import { sharedTeam } from './fixtures/meeting/shared-team.ts'
+
+const team = await sharedTeam(['Ann', 'Bob'])
+const [ann, bob] = team.members
+const [garden, hall] = [await team.makeRoom('Garden'), await team.makeRoom('Hall')]
+
+const openPages = ({ mainMenu }: Member, pattern: RegExp) =>
+  mainMenu
+    .context()
+    .pages()
+    .flatMap((page) => pattern.exec(page.url())?.[1] ?? [])
+
+/** Waits until the user is in that room and nowhere else, and every window agrees. */
+async function expectIn(member: Member, room: OrvelleRecord): Promise<void> {
+  const state = async () => {
+    const { connectionState, session } = await member.person.do(() => services.session.inspectorState())
+    return {
+      connectionState,
+      room: session?.orvelle.name,
+      active: await member.person.do(() => services.session.getActiveOrvelleId()),
+      isMainMenuShown: await member.person.do(() => services.isMainMenuShown()),
+      windows: openPages(member, /proc-(gallery|[\w-]+-dialog)\//),
+    }
+  }
+  await expect.poll(state).toEqual({
+    connectionState: 'CONNECTED',
+    room: room.name,
+    active: room.id,
+    isMainMenuShown: false,
+    windows: ['gallery'],
+  })
+  for (const each of [team.room, garden, hall]) await expectInRecord(team, each === room ? [member.name] : [], each)
+}
+
+test.each([
+  [
+    'a choice in the tray in the first moment of a join',
+    async () => {
+      await ann.entryOf(team.room).click()
+      await ann.sessionWindow()
+      await ann.chooseInTray(garden)
+    },
+  ],
+  [
+    'two choices at the same moment',
+    async () => {
+      await ann.join(team.room)
+      await Promise.all([ann.chooseInTray(hall), ann.chooseInTray(hall)])
+      await ann.chooseInTray(garden)
+    },
+  ],
+  [
+    'a choice during a leave',
+    async () => {
+      const window = await ann.join(team.room)
+      await window.locator('#leave').click({ noWaitAfter: true })
+      await ann.chooseInTray(garden)
+    },
+  ],
+  [
+    'a double click in the Main Menu, and on the answer to its question',
+    async () => {
+      await ann.join(team.room)
+      await ann.person.do(() => services.frontend.goToMainMenuFromSharing())
+      await ann.entryOf(garden).dblclick()
+      await ann.mainMenu.getByRole('button', { name: 'Yes' }).dblclick()
+    },
+  ],
+  [
+    'ten choices in turn',
+    async () => {
+      await ann.join(team.room)
+      for (let round = 0; round < 5; round++) {
+        for (const room of [hall, garden]) {
+          await ann.chooseInTray(room)
+          await expect.poll(() => ann.person.do(() => services.session.getActiveOrvelleId())).toBe(room.id)
+        }
+      }
+    },
+  ],
+])('%s leads into the last room', async (_name, steps) => {
+  await steps()
+  await expectIn(ann, garden)
+  await ann.leave()
+  await expectBackInMainMenu(ann)
+})
+
+test('a call link after a change of rooms asks, leaves the room and brings both into the call', async () => {
+  await Promise.all([ann.join(team.room), bob.join(team.room)])
+  await bob.leave()
+  await bob.person.do(({ user, uid }) => services.cloud.requestFriend(user, uid), { user: bob.user, uid: ann.user.uid })
+  await ann.person.do(
+    async ({ user, uid }) => {
+      await services.cloud.answerFriendRequest(user, uid, 'accepted')
+    },
+    { user: ann.user, uid: bob.user.uid },
+  )
+  await ann.mainMenu.locator(`[data-user-name="Bob"]`).getByLabel('Call Bob').waitFor({ state: 'attached' })
+  await ann.chooseInTray(garden)
+  await expectIn(ann, garden)
+
+  await ann.openLink(`orvelle://call/${bob.user.uid}`)
+  await ann.input.dismiss('Orvelle call')
+  await bob.mainMenu.getByRole('button', { name: 'Accept' }).click()
+  await Promise.all([ann.meets(bob), bob.meets(ann)])
+  await Promise.all([ann.leave(), bob.leave()])
+  await Promise.all([ann, bob].map(expectBackInMainMenu))
+})
+
+test('the dialogs about a session follow each other after a leave, and stay away from the next room', async () => {
+  await ann.mainMenu.evaluate((key) => localStorage.removeItem(key), LocalStorageKey.HIDE_FEEBACK_DIALOG)
+  await ann.person.do(() =>
+    services.mainMenu.updateLocalAppSettings({ numberOfUserSessions: 3, hasSeenInviteYourTeam: false }),
+  )
+  const isLongEnough = async () =>
+    Date.now() - (await ann.person.do(() => services.session.getSessionStartTime()))!.getTime() > 11_000
+  const meet = async () => {
+    await Promise.all([ann.join(team.room), bob.join(team.room)])
+    await ann.meets(bob)
+    await expect.poll(isLongEnough).toBe(true)
+  }
+
+  await meet()
+  await ann.chooseInTray(garden)
+  await bob.leave()
+  await expectIn(ann, garden)
+  await ann.leave()
+
+  await meet()
+  await ann.leave()
+  const feedback = await ann.application.page('user-feedback-dialog')
+  await feedback.getByLabel('Close').click()
+  const invitation = await ann.application.page('invite-your-team-dialog')
+  await invitation.getByLabel('Close').click()
+  await bob.leave()
+  await expectBackInMainMenu(ann)
+})
+
+test('"Get Help" in the sound check ends the join', async () => {
+  await ann.person.do(() => services.mainMenu.updateLocalAppSettings({ hasCompletedAvCheck: false }))
+  await ann.entryOf(team.room).click()
+  await (await ann.application.page('onboarding-dialog')).getByText('Get Help').click()
+  await ann.application.page('user-settings-dialog')
+  await ann.entryOf(team.room).waitFor()
+  expect(await ann.person.do(() => services.session.getActiveOrvelleId())).toBe(null)
+
+  await ann.entryOf(team.room).click()
+  await (await ann.application.page('onboarding-dialog')).getByText('Join Orvelle').click({ noWaitAfter: true })
+  await expectIn(ann, team.room)
+  await ann.leave()
+})

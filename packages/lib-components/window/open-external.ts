@@ -1,0 +1,17 @@
+import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+
+const logger = rootLogger.namespace('links')
+
+/** Opens the address with the system's program for it, or says that this failed. The main process checks its scheme. */
+export function openExternal(address: string, failure = 'Failed to open a link'): void {
+  createProxy(desktopShellService)
+    .openExternal(address)
+    .catch((error: unknown) => {
+      logger.report(failure, error, { address })
+      const content = `No program of this computer has opened ${address}`
+      return createProxy(desktopRemoteService).showErrorBox({ title: "The link can't be opened", content })
+    })
+}
