@@ -150,7 +150,8 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
     const onEstablished = async () => {
       connecting.end()
       if (signal.aborted) {
-        span.abort(AbortReason.CONNECTION_TERMINATED_WHILE_CONNECTING)
+        span.log(connectingTerminated) // A leave, not a failure.
+        span.finishSpan()
         await this.#closeLibraryConnection(connection)
         if (this.#connection === connection) this.#state = ConferenceConnectionState.INIT
         reject(signal.reason)
