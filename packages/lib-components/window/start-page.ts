@@ -3,6 +3,7 @@ import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { startHeapAlerts } from '@orvelle/lib-ipc/process/start-heap-alerts.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initCrashReporting, initReducedCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
+import { logUncaughtErrors } from '@orvelle/lib-ipc/logging/log-uncaught-errors.ts'
 import { startLogUpload } from '@orvelle/lib-ipc/helpers/start-log-upload.ts'
 import { type App, type Component, createApp } from 'vue'
 import { directives } from '../directives.ts'
@@ -14,6 +15,8 @@ interface PageOptions {
   crashReporting?: keyof typeof crashReporters
   /** The name under which the page reports a growing heap. */
   heapAlertName?: string
+  /** How uncaught errors are logged, if not in full. */
+  uncaughtErrors?: Parameters<typeof logUncaughtErrors>[0]
   /** Runs before the root component is mounted: the place for plugins, stores and services. */
   setUp?: (app: App) => void
 }
@@ -21,7 +24,11 @@ interface PageOptions {
 const crashReporters = { full: initCrashReporting, reduced: initReducedCrashReporting }
 
 /** Starts a visible page: the shared styles and policy, its reporting, then its root component. */
-export function startPage(root: Component, { crashReporting, heapAlertName, setUp }: PageOptions = {}): void {
+export function startPage(
+  root: Component,
+  { crashReporting, heapAlertName, uncaughtErrors, setUp }: PageOptions = {},
+): void {
+  logUncaughtErrors(uncaughtErrors)
   const { settings } = installation()
   applyPagePolicy(sharedPolicy(settings))
   startLogUpload()

@@ -3,6 +3,7 @@ import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-wind
 import { stayOnlineWithLocalCloud } from '@orvelle/lib-ipc/helpers/stay-online-with-local-cloud.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reporting.ts'
+import { logUncaughtErrors } from '@orvelle/lib-ipc/logging/log-uncaught-errors.ts'
 import { uploadBuffer } from '@orvelle/lib-ipc/logging/log-pipeline.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { pageChannel } from '@orvelle/lib-ipc/process/page-channel.ts'
@@ -15,6 +16,7 @@ import { TolvaneService } from './telemetry/tolvane-service.ts'
 
 const logger = rootLogger.namespace('setup')
 
+logUncaughtErrors()
 stayOnlineWithLocalCloud()
 initCrashReporting(installation().settings)
 const tolvaneService = new TolvaneService(logIntake())

@@ -1,11 +1,10 @@
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
 import { createPinia } from 'pinia'
 import ChatWindow from './ChatWindow.vue'
-import { logUncaughtErrors } from './log-uncaught-errors.ts'
 import { chatApi } from './scripting/page-api.ts'
+import { uncaughtErrors } from './uncaught-errors.ts'
 
-logUncaughtErrors()
-startPage(ChatWindow, { setUp: (app) => app.use(createPinia()) })
+startPage(ChatWindow, { uncaughtErrors, setUp: (app) => app.use(createPinia()) })
 
 const chatAPI = chatApi()
 Object.assign(globalThis, { chatAPI, chat_inject_message: chatAPI.chat_inject_message.bind(chatAPI) })
