@@ -1,3 +1,5 @@
+import { inspect } from 'node:util'
+import { logNative } from '@orvelle/native/native-log.ts'
 import wrtc from '@roamhq/wrtc'
 
 type Listener = ((event: Event) => void) | { handleEvent(event: Event): void }
@@ -21,7 +23,7 @@ export function containListenerErrors(): void {
           if (typeof listener === 'function') listener.call(this, event)
           else listener.handleEvent(event)
         } catch (error) {
-          console.error(`A listener of the event "${event.type}" failed`, error)
+          logNative('ERROR', 'webrtc', `A listener of the event "${event.type}" failed: ${inspect(error)}`)
         }
       }
     })

@@ -1,4 +1,5 @@
 import { createWriteStream } from 'node:fs'
+import { logNative } from '@orvelle/native/native-log.ts'
 
 const states = ['signalingState', 'iceGatheringState', 'iceConnectionState', 'connectionState'] as const
 const statisticsIntervalMs = 10_000
@@ -8,7 +9,7 @@ const privateReports = ['local-candidate', 'remote-candidate', 'certificate']
 /** Writes a connection's events to a file, one JSON object per line, until it closes. */
 export function startEventLog(connection: RTCPeerConnection, path: string): void {
   const file = createWriteStream(path)
-  file.on('error', (error) => console.warn('No event log is kept of a connection', error))
+  file.on('error', (error) => logNative('WARN', 'webrtc', `No event log is kept of a connection: ${String(error)}`))
   const write = (event: string, value: unknown) =>
     file.write(`${JSON.stringify({ time: new Date().toISOString(), event, value })}\n`)
   for (const state of states) {

@@ -17,6 +17,7 @@ let hasChanged = true // There is a request to begin with.
 let changedAt = 0
 let sentAt = 0
 let isEnding = false
+let isFailing = false
 let wake = () => {}
 let takeBack = (_frame: VideoFrame) => {}
 
@@ -40,10 +41,13 @@ while (!isEnding) {
   if (hasChanged) {
     hasChanged = false
     changedAt = sentAt
-    frame = await picture.read(frame).catch((error: unknown) => {
-      console.warn('The desktop could not be captured', error)
-      return frame
-    })
+    try {
+      frame = await picture.read(frame)
+      isFailing = false
+    } catch (error) {
+      if (!isFailing) console.warn('The desktop could not be captured', error)
+      isFailing = true
+    }
   }
   if (frame.width > 0) frame = await send(frame)
 }

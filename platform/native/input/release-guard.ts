@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { Socket } from 'node:net'
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { logNative } from '../native-log.ts'
 
 const [keyRelease, buttonRelease] = [3, 5]
 
@@ -14,7 +15,9 @@ export function startReleaseGuard(display = process.env.DISPLAY): () => void {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   })
-  guard.on('error', (error) => console.warn('Failed to start the guard for injected keys:', error.message))
+  guard.on('error', ({ message }) =>
+    logNative('WARN', 'input', `Failed to start the guard for injected keys: ${message}`),
+  )
   guard.unref()
   if (guard.stdin instanceof Socket) guard.stdin.unref()
   return () => void guard.kill()
