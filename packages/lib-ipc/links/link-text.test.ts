@@ -11,5 +11,7 @@ test.each([
   ['orvelle://auth/t0ken', 'orvelle://auth'],
   ['OV://auth?x=t0ken', 'OV://auth'],
   ['--link=orvelle://auth/t0ken', 'orvelle://auth'],
-  ['orvelle://invite/authors/1', 'orvelle://invite/authors/1'],
+  ['orvelle://invite/authors/1', 'orvelle://invite/authors'],
+  ['https://join.example/kitchen/1?slack', 'https://join.example/kitchen'],
+  ['orvelle://call/ann', 'orvelle://call/ann'],
 ])('%s is logged as %s', (link, logged) => expect(withoutToken(link)).toBe(logged))

@@ -3,7 +3,10 @@ export function findLink(argv: readonly string[]): string | undefined {
   return argv.find((argument) => argument.includes('orvelle://') || argument.includes('ov://'))
 }
 
-/** Makes a link safe to log: a sign-in link is cut after its host. */
+/** What can be logged of a sign-in link and of both kinds of invite. The last part of those admits to the account or room. */
+const harmlessStart = /\b(?:orvelle|ov):\/\/(?:auth(?![\w.-])|invite\/+[^/?#]*)|^https?:\/\/[^/?#]*\/+[^/?#]*/i
+
+/** Makes a link safe to log. */
 export function withoutToken(link: string): string {
-  return link.match(/\b(?:orvelle|ov):\/\/auth(?![\w.-])/i)?.[0] ?? link
+  return harmlessStart.exec(link)?.[0] ?? link
 }

@@ -5,6 +5,8 @@ const secrets = [
   /(\bBearer )[\w.~+/=-]+/g,
   // The query of a link can sign a user in or admit a stranger to a room. Only the process addresses keep theirs.
   /(\b(?:https?|wss?|orvelle):\/\/[^\s"'?#]{1,300}[?#])(?!window\.id=)[^\s"'\\]+/gi,
+  // An invite never expires.
+  /(\b(?:orvelle|ov):\/\/invite\/+[^\s"'\\/?#]*\/+)[^\s"'\\?#]+/gi,
   // A named value, in a query, in JSON or in a printed object.
   /((?:token|password|secret|credential|jwt|oobCode)\\?["']?\s?[=:]\s?\\?["']?)[^\s"'\\&,]+/gi,
   // The keys of a WebRTC connection.

@@ -1,6 +1,6 @@
 import { isError } from '@orvelle/lib-base/is-error.ts'
 
-const secretKey = /token|password|secret|authorization|cookie|credential/i
+const secretKey = /token|password|secret|authorization|cookie|credential|invite-?id/i
 
 const ownErrorFields = new Set(['name', 'message', 'stack', 'cause'])
 

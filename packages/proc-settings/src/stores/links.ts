@@ -189,7 +189,7 @@ async function applyInvite(inviteId: string): Promise<OrvelleRecord | undefined>
     await delay(pauseBeforeJoinMs)
     return orvelle
   } catch (error) {
-    reportError(`${ErrorCode.APPLY_INVITE_FAILED}: Cannot apply invite url ${inviteId}`, error)
+    reportError(`${ErrorCode.APPLY_INVITE_FAILED}: Cannot apply the invite`, error)
     showErrorBox(
       "Invite to this Orvelle can't be opened (yet)",
       "Please make sure you're logged in before opening a Orvelle invite link. If you are already logged in the invite link might be invalid. Please create another Orvelle and share it with your peers.",
