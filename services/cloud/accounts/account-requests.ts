@@ -46,7 +46,8 @@ export class AccountRequests {
       case 'accounts:signInWithPassword':
         return signIns.begin(await accounts.checkPassword(text(body.email), text(body.password), address), 'password')
       case 'accounts:signInWithCustomToken': {
-        const account = proofs.redeem(text(body.token), 'login:custom')
+        const [ticket = '', secret] = text(body.token).split('.')
+        const account = proofs.redeem(ticket, 'login:custom', secret)
         if (!account) throw new RequestError('INVALID_ARGUMENT', 'INVALID_CUSTOM_TOKEN')
         return signIns.begin(account, 'custom')
       }
@@ -68,7 +69,7 @@ export class AccountRequests {
   /** Only tokens from our own login pages are accepted, because we can't verify other providers' tokens. */
   #signInWithProvider(form: URLSearchParams): unknown {
     const providerId = form.get('providerId') ?? ''
-    const account = this.#tools.proofs.redeem(form.get('id_token') ?? '', `login:${providerId}`)
+    const account = this.#tools.proofs.redeem(form.get('id_token') ?? '', `login:${providerId}`, form.get('nonce'))
     if (!account) throw new RequestError('INVALID_ARGUMENT', 'INVALID_IDP_RESPONSE : The identity token is not valid')
     this.#tools.accounts.addProvider(account.uid, providerId)
     const { uid: federatedId, email, emailVerified } = account

@@ -86,7 +86,7 @@ export class LoginPage {
       this.#tools.links.sendVerification(account, clientAddress)
       return this.#awaitVerification(account)
     }
-    const link = `orvelle://auth/${this.#leaveProof(account, loginPages.get(url.pathname))}`
+    const link = `orvelle://auth/${this.#leaveProof(account, url)}`
     response.setHeader('Refresh', `0; url=${link}`)
     return ['Welcome', welcome(link)]
   }
@@ -96,9 +96,12 @@ export class LoginPage {
     return ['Check your mail', verificationWait({ email: account.email, fault }, ticket)]
   }
 
-  #leaveProof(account: Account, provider: string | undefined): string {
+  /** The page's address has the hash of the secret that the application will show with the proof. */
+  #leaveProof(account: Account, { pathname, searchParams }: URL): string {
     const { documents, proofs } = this.#tools
-    const proof = proofs.issue(account, `login:${provider ?? 'custom'}`, loginLifetimeMs)
+    const provider = loginPages.get(pathname)
+    const use = `login:${provider ?? 'custom'}`
+    const proof = proofs.issue(account, use, loginLifetimeMs, searchParams.get('nonce'))
     const creds = provider
       ? { type: 'creds', value: { idToken: proof, providerId: provider, signInMethod: provider } }
       : { type: 'custom', value: proof }

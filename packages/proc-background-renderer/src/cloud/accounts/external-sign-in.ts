@@ -14,6 +14,7 @@ import { auth } from '../firebase-app.ts'
 import { documentAt } from '../stored.ts'
 import { LoginFlow } from './login-flow.ts'
 import { loginPageAddress } from './login-page-address.ts'
+import { toHex } from './sign-in-encryption.ts'
 
 const logger = rootLogger.namespace('auth')
 
@@ -33,13 +34,15 @@ export class ExternalSignIn {
       this.#flow.cancel()
       throw new Error('Sign in already in progress')
     }
-    const page = loginPageAddress(loginPage, userName, ownCloudAddress(installation().settings))
+    const ownCloud = ownCloudAddress(installation().settings)
+    const page = loginPageAddress(loginPage, userName, ownCloud)
+    const secret = page.origin === ownCloud ? await addSecretTo(page) : undefined
     logger.info('Signing in with external provider', { provider })
     if (userName) logger.info('Requesting credentials')
     const address = `${page.origin}${page.pathname}` // without the query, which can name the user
     logger.info('signInWithExternalAuthProvider: Opening login page in browser', { address })
     const { tokenId, creds } = await this.#flow.run(() => shell.openExternal(page.href), readToken)
-    const { user } = await enter(creds)
+    const { user } = await enter(creds, secret)
     deleteDoc(documentAt('login-tokens', tokenId)).catch((error: unknown) =>
       logger.report(`Unable to delete the login token: ${String(error)}`, error),
     )
@@ -70,13 +73,26 @@ async function readToken(tokenId: string) {
   return { tokenId, creds }
 }
 
-function enter(creds: NonNullable<LoginToken['creds']>) {
-  if (creds.type !== 'creds' || !creds.value.idToken) return signInWithCustomToken(auth, creds.value as string)
+/**
+ * Returns a secret whose hash the login page gets. The link that comes back can be seen by other users of this machine,
+ * but our cloud accepts what it leads to only together with the secret.
+ */
+async function addSecretTo(page: URL): Promise<string> {
+  const secret = toHex(crypto.getRandomValues(new Uint8Array(32)))
+  const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(secret))
+  page.searchParams.set('nonce', toHex(new Uint8Array(hash)))
+  return secret
+}
+
+function enter(creds: NonNullable<LoginToken['creds']>, secret?: string) {
+  if (creds.type !== 'creds' || !creds.value.idToken) {
+    return signInWithCustomToken(auth, [creds.value as string, secret].filter(Boolean).join('.'))
+  }
   const { providerId, signInMethod } = creds.value
   const details = { providerId, signInMethod }
   logger.info('signInWithExternalAuthProvider: Received auth details. Continuing sign-in.', details)
   const provider = new OAuthProvider(providerId)
   provider.addScope('profile')
   provider.addScope('email')
-  return signInWithCredential(auth, provider.credential(creds.value))
+  return signInWithCredential(auth, provider.credential({ ...creds.value, rawNonce: secret }))
 }
