@@ -76,6 +76,19 @@ test('signs in once, however often Enter is pressed', async () => {
   expect(mainMenu.start).toHaveBeenCalledExactlyOnceWith(ann)
 })
 
+test('stays open while it signs in, so that the Main Menu learns of it', async () => {
+  const { flow, auth, frontend, mainMenu } = await atPassword({ type: 'password' })
+  const answer = Promise.withResolvers<UserProfile>()
+  auth.signInWithEmail.mockReturnValue(answer.promise)
+  const signIn = flow.nextStep()
+  flow.close()
+  expect(frontend.closeDialog).not.toHaveBeenCalled()
+  answer.resolve(ann)
+  await signIn
+  expect(mainMenu.start).toHaveBeenCalledWith(ann)
+  expect(frontend.closeDialog).toHaveBeenCalledOnce()
+})
+
 test('a failed sign-up says why, frees the Main Menu and can be repeated, even if the start fails', async () => {
   const { flow, auth, mainMenu, ownWindow, frontend } = await atPassword()
   auth.signUpWithEmail.mockRejectedValueOnce(failure('auth/email-already-in-use'))

@@ -34,6 +34,8 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
   const addressBeingLookedUp = ref<string>()
   /** A step is running, or has ended in closing the dialog. */
   const isBusy = ref(false)
+  /** Without the dialog, the Main Menu wouldn't hear that the user is signed in. */
+  const isSigningIn = ref(false)
 
   const canContinue = computed(() => {
     const { email, password, name } = userInput
@@ -51,7 +53,12 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
     if (!isBusy.value) show('EmailAddress')
   }
 
+  /** The close control's action. */
   function close() {
+    if (!isSigningIn.value) finish()
+  }
+
+  function finish() {
     isBusy.value = true
     void frontend.closeDialog()
   }
@@ -97,17 +104,19 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
   /** The Main Menu goes on from here. The dialog doesn't wait, as a browser sign-in outlasts the call's time limit. */
   function continueInMainMenu(call: Promise<void>) {
     call.catch((error: unknown) => logger.warn('The Main Menu did not answer', { error }))
-    close()
+    finish()
   }
 
   async function signIn() {
-    isBusy.value = true
+    isBusy.value = isSigningIn.value = true
     try {
       continueInMainMenu(mainMenu.start(await auth.signInWithEmail(userInput.email, userInput.password)))
     } catch (error) {
       logger.warn('password sign in error', { error })
       passwordError.value = messageOf(error)
       isBusy.value = false
+    } finally {
+      isSigningIn.value = false
     }
   }
 
@@ -120,7 +129,7 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
       const profile = await auth.signUpWithEmail(stripHtml(email), password, stripHtml(name.trim()))
       // The account exists now, so a failure from here on is not a failed sign-up.
       await mainMenu.start(profile).catch((error: unknown) => logger.error('Failed to start after sign-up', { error }))
-      close()
+      finish()
     } catch (error) {
       logger.warn('password sign up error', { error })
       passwordError.value = messageOf(error)
@@ -148,6 +157,7 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
     passwordError,
     showForgottenHint,
     canContinue,
+    isSigningIn,
     nextStep,
     back,
     close,
