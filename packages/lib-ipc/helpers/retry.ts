@@ -28,16 +28,18 @@ export interface BackoffOptions {
   base?: number
   /** Names the task in logs and in the final error. */
   taskName: string
+  /** Whether another attempt would fail as well. The error is then thrown at once. */
+  isFinal?: (error: unknown) => boolean
 }
 
 /** Runs the operation until its value is accepted, with random delays that grow from attempt to attempt. */
 export async function retryWithBackoff<Value>(
   operation: Operation<Value>,
   isAccepted: Test<Value>,
-  { numAttempts, minDelay, base, taskName }: BackoffOptions,
+  { numAttempts, minDelay, base, taskName, isFinal }: BackoffOptions,
 ): Promise<Value> {
   for (let number = 1; number <= numAttempts; number++) {
-    const accepted = await attempt(operation, isAccepted, { taskName, attempt: number })
+    const accepted = await attempt(operation, isAccepted, { taskName, attempt: number }, isFinal)
     if (accepted) return accepted.value
     await delay(backoffDelay(number, minDelay, base))
   }
@@ -49,12 +51,18 @@ export function backoffDelay(attempt: number, minDelay = 1000, base = 3): number
   return Math.floor(Math.random() * (1000 * base ** attempt - minDelay) + minDelay)
 }
 
-async function attempt<Value>(operation: Operation<Value>, isAccepted: Test<Value>, details: Record<string, unknown>) {
+async function attempt<Value>(
+  operation: Operation<Value>,
+  isAccepted: Test<Value>,
+  details: Record<string, unknown>,
+  isFinal?: (error: unknown) => boolean,
+) {
   try {
     const value = await operation()
     if (isAccepted(value)) return { value }
     logger.error('Condition failed. Retrying.', details)
   } catch (error) {
+    if (isFinal?.(error)) throw error
     logger.warn(`Promise rejected with error. Retrying. (cause: ${String(error)})`, details)
   }
   return undefined

@@ -148,7 +148,7 @@ test('conferences may take long, but are left once they stand still', async () =
   await vi.advanceTimersByTimeAsync(19_000)
   expect(app.conferences.leave).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1000)
-  expect(await started).toBe('Timeout connecting to Orvelle')
+  expect(await started).toMatchObject({ name: 'JoinError', message: 'Connecting took too long. Please try again.' })
   expect(app.conferences.leave).toHaveBeenCalledOnce()
 })
 

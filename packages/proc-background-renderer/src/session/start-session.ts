@@ -6,6 +6,7 @@ import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { isOnline } from '@orvelle/lib-base/is-online.ts'
+import { JoinError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
@@ -31,7 +32,6 @@ const trace = new ConnectionTrace()
 const slowJoinMs = 15_000
 /** Limits each step of the conferences, not their sum, so that a slow machine joins late but joins. */
 const stepLimitMs = 20_000
-const openTimeout = 'Timeout connecting to Orvelle'
 
 export interface StartDeps {
   sessions: Pick<Sessions, 'current'>
@@ -171,7 +171,8 @@ export class SessionStarter {
 
     const params = openParamsOf(localUser, config, settings, protocol)
     const standstill = Promise.withResolvers<never>()
-    const expectStep = debounce(() => standstill.reject(openTimeout), stepLimitMs)
+    const standsStill = new JoinError('Connecting took too long. Please try again.')
+    const expectStep = debounce(() => standstill.reject(standsStill), stepLimitMs)
     expectStep()
     session.onJoinStep = expectStep
     try {
@@ -179,7 +180,7 @@ export class SessionStarter {
       await scope.wait(Promise.race([opened, standstill.promise]))
     } catch (error) {
       if (scope.hasEnded) throw error
-      if (error === openTimeout) span.abort(AbortReason.JITSI_BACKEND_TIMED_OUT)
+      if (error === standsStill) span.abort(AbortReason.JITSI_BACKEND_TIMED_OUT)
       // Otherwise the conferences could still open, and the room would hear a user who is reading an error.
       logger.errorIfFails('Failed to leave after a failed join', () => conferences.leave())
       throw error

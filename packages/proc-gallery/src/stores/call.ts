@@ -1,6 +1,7 @@
 import { isError } from '@orvelle/lib-base/is-error.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { Gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
+import { isJoinError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
@@ -33,7 +34,7 @@ const sessionsBeforeInviteYourTeam = 3
 
 const unreachable = {
   title: "We're unable to reach the Orvelle server",
-  advice: 'Please check your internet connection and try again. Please contact support if this issue persists.',
+  message: 'Please check your internet connection and try again. Please contact support if this issue persists.',
 }
 
 const reportRepeatedLeave = debounce(() => reportMessage('Leave called multiple times'), repeatedLeaveMs, {
@@ -75,8 +76,8 @@ export const useCall = defineStore('call', {
       span.error('Error connecting to Orvelle. See abort message for more details.')
       span.abort(AbortReason.UNSPECIFIED_ERROR, isError(error) ? error.message : String(error))
       useDevices().disableUserDevices()
-      const { title, advice: message } = unreachable
-      await desktop().showMessageBox({ type: 'error', title, message, buttons: ['Ok'] })
+      const text = isJoinError(error) ? { title: "You couldn't join the Orvelle", message: error.message } : unreachable
+      await desktop().showMessageBox({ type: 'error', ...text, buttons: ['Ok'] })
       reportError('unable to join orvelle session', error)
       logger.warnIfFails('Failed to leave', () => this.leave())
     },
@@ -108,7 +109,7 @@ export const useCall = defineStore('call', {
       useStay().scope.end()
       void useChat().endChat()
       stopActivities()
-      const { title, advice: content } = unreachable
+      const { title, message: content } = unreachable
       logger.warnIfFails('Failed to show the lost connection', () => desktop().showErrorBox({ title, content }))
       logger.warnIfFails('Failed to close the window', () => this.closeWindow())
     },

@@ -35,7 +35,7 @@ test('an overridden video server is sent with the request and used in the result
 })
 
 test.each([
-  [404, 1, 'Error: No such room'],
+  [404, 1, 'JoinError: No such room'],
   [503, 3, 'Error: Retries exhausted for promise CloudFunctions.getVideoServerConfig'],
 ])('a request that fails with status %d is sent %d times', async (status, times, error) => {
   answer.mockImplementation(async () => Response.json({ error: 'Error: no such room' }, { status }))

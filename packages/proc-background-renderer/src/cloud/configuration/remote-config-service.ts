@@ -7,12 +7,14 @@ import type {
   VideoServerRecord,
 } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 import { isRetryableHttpStatus } from '@orvelle/lib-ipc/helpers/is-retryable-http-status.ts'
+import { isJoinError, JoinError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { retryWithBackoff } from '@orvelle/lib-ipc/helpers/retry.ts'
 import { addBreadcrumb, reportException } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { getDoc, getDocs } from 'firebase/firestore'
 import { cloudFunctionError } from '../functions/cloud-function-error.ts'
+import { auth } from '../firebase-app.ts'
 import { callAuthenticatedCloudFunction, callCloudFunction } from '../functions/cloud-functions.ts'
 import { collectionAt, documentAt } from '../stored.ts'
 import { remoteConfigDefaults } from './remote-config-defaults.ts'
@@ -118,16 +120,21 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     }
     const taskName = 'CloudFunctions.getVideoServerConfig'
     const ask = async () => {
+      if (auth.currentUser?.uid !== user.uid) throw new JoinError('You have been signed out. Please sign in again.')
       const answer = await callAuthenticatedCloudFunction('getVideoServerConfig2', user, { query })
       const { ok, status, statusText } = answer
       if (!ok) logger.warn(`${taskName} failed`, { status, statusText })
       return answer
     }
-    const answer = await retryWithBackoff(ask, (given) => !isRetryableHttpStatus(given), { numAttempts: 3, taskName })
+    const answer = await retryWithBackoff(ask, (given) => !isRetryableHttpStatus(given), {
+      numAttempts: 3,
+      taskName,
+      isFinal: isJoinError,
+    })
     if (!answer.ok) {
       const error = await cloudFunctionError(answer)
       logger.report('Unable to retrieve video server configuration', error)
-      throw error
+      throw new JoinError(error.message, { cause: error })
     }
     const config = (await answer.json()) as VideoServerConfig
     return videoServerUrl ? { ...config, url: videoServerUrl } : config
