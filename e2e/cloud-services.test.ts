@@ -7,6 +7,7 @@ import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { Application } from './application.ts'
 import { Person } from './fixtures/services/person.ts'
+import { inputOn } from './fixtures/input.ts'
 import { expectErrors } from './logged-errors.ts'
 
 let display: string
@@ -57,7 +58,7 @@ test('a user signs in through the browser, and only the background process can r
       (error) => (services.heard.profile = String(error)),
     )
   }, address)
-  await expect.poll(openedPage).toBe(`${address}/google/v2/index.html?username=a%40b.c`)
+  await expect.poll(openedPage).toMatch(`${address}/google/v2/index.html?username=a%40b.c&nonce=`)
   cloud.accounts.markVerified((await cloud.accounts.create('a@b.c', 'secret', undefined)).uid)
   const form = new URLSearchParams({ email: 'a@b.c', password: 'secret', action: 'sign-in' })
   const page = await (await fetch(await openedPage(), { method: 'POST', body: form })).text()
@@ -72,6 +73,17 @@ test('a user signs in through the browser, and only the background process can r
   const stored = await person.do(() => Object.keys(localStorage).filter((name) => name.includes('authUser')))
   expect(stored).toEqual([expect.stringMatching(/^encrypted-/)])
   expect(await person.do(() => globalThis.ipcRenderer!.sendSync('orvelle.sign-in-key') ?? null)).toBeNull()
+})
+
+test('a new password ends the sign-in, and the Main Menu says so', async () => {
+  expectErrors('] Lost the ')
+  const { cloud, person, user } = await startSignedIn()
+  await person.do((user) => services.mainMenu.start(user), { ...user, emailVerified: true, showTour: false })
+  expect(await person.do(() => services.mainMenu.getUserProfile())).toMatchObject({ uid: user.uid })
+  await cloud.accounts.changePassword(cloud.accounts.get(user.uid)!, 'new secret')
+  await expect.poll(() => person.do(() => services.mainMenu.getUserProfile())).toBeNull()
+  await person.application.logged('The cloud has ended the sign-in', 1, 'renderer.log')
+  await inputOn(display).press('Return')
 })
 
 test("the cloud's management requests are delivered one at a time", async () => {

@@ -23,7 +23,7 @@ import {
   signOut,
   type User,
 } from 'firebase/auth'
-import type { Unsubscribe } from 'firebase/firestore'
+import { Timestamp, type Unsubscribe } from 'firebase/firestore'
 import type { RemoteConfigService } from '../configuration/remote-config-service.ts'
 import { auth } from '../firebase-app.ts'
 import { followEmailVerification } from './email-verification.ts'
@@ -49,6 +49,8 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
   constructor(configuration: Pick<RemoteConfigService, 'getLoginMethodForEmail'>) {
     super()
     this.#configuration = configuration
+    // The SDK signs the user out when the cloud refuses to renew the sign-in, such as after a new password.
+    auth.onAuthStateChanged((user) => user ?? this.#onSignInEnded())
   }
 
   subscribeToUserProfile(channel: string, webContentsId: number | null): void {
@@ -148,6 +150,14 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     this.#stopVerification = this.#stopManagement = undefined
     this.#publishProfile(null)
     await signOut(auth)
+  }
+
+  /** The Main Menu obeys this as it does a request of the cloud, which couldn't reach the user any more. */
+  #onSignInEnded(): void {
+    if (!this.#lastUserProfile) return // The user has signed out.
+    const { uid } = this.#lastUserProfile
+    logger.warn('The cloud has ended the sign-in', { uid })
+    this.emit(`user-management:${uid}`, { action: 'log-out', uid, actedOn: true, lastUpdated: Timestamp.now() })
   }
 
   #publishProfile<Profile extends UserProfile | null>(profile: Profile): Profile {
