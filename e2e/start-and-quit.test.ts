@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
@@ -8,6 +8,7 @@ import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { Application } from './application.ts'
 import { bundleForPage } from './fixtures/bundle-for-page.ts'
+import { inputOn } from './fixtures/input.ts'
 import { Person } from './fixtures/services/person.ts'
 import { Hands } from './fixtures/shell/hands.ts'
 import { expectErrors } from './logged-errors.ts'
@@ -116,13 +117,48 @@ test('the remote-control process is restarted each time it dies', async () => {
   expect(await application.ended).toBe(0)
 })
 
-test('without its background process the application still quits', async () => {
-  expectErrors('RENDERER_CRASHED', /WebContents does not exist|can't find the webContents/)
+/** The process id of the instance that has taken over from one that ended. */
+async function successorOf(application: Application): Promise<number> {
+  const find = () => application.processes().find((line) => line.includes('scripts/start.ts'))
+  await expect.poll(find).toBeDefined()
+  return Number.parseInt(find()!, 10)
+}
+
+test.each(['background process', 'browser'])(
+  'a lost %s ends everything at once, and the application starts again when the user has read why',
+  async (lost) => {
+    expectErrors('RENDERER_CRASHED', 'has ended, and the application with it', 'Orvelle has stopped working')
+    const application = await startApplication()
+    await application.logged(isStarted)
+    if (lost === 'browser') {
+      const browser = application.processes().find((line) => line.includes('--remote-debugging-pipe'))!
+      process.kill(Number.parseInt(browser, 10), 'SIGKILL')
+    } else {
+      application.crash('background-renderer').catch(() => {}) // The browser ends before it has told of the crash.
+    }
+    expect(await application.ended).toBe(1)
+    const successor = await successorOf(application)
+    await inputOn(screen.display).dismiss('Orvelle has stopped working')
+    await expect.poll(async () => (await application.log()).split(isStarted).length).toBe(3)
+    process.kill(successor, 'SIGTERM')
+    await expect.poll(() => application.processes()).toEqual([])
+  },
+)
+
+test('a Main Menu that crashes opens anew, also during the start', async () => {
+  expectErrors('RENDERER_CRASHED', 'Failed to start the Main Menu')
   const application = await startApplication()
+  const opening = 'New window created name="settings"'
+  await application.logged(opening)
+  await application.crash('settings')
   await application.logged(isStarted)
-  await application.crash('background-renderer')
-  await quit(application)
-  expect(await application.ended).toBe(0)
+  await application.logged(opening, 2)
+  const isShown = async () => (await inputOn(screen.display).shownWindows()).includes('Orvelle')
+  await expect.poll(isShown).toBe(true)
+  await application.crash('settings')
+  await expect.poll(isShown).toBe(false)
+  await expect.poll(isShown).toBe(true)
+  expect(await application.log()).not.toMatch(/failed to start/i)
 })
 
 test('a hung background process blocks only the first quit request, and a start meanwhile relaunches', async () => {
@@ -137,9 +173,7 @@ test('a hung background process blocks only the first quit request, and a start 
   await quit(application)
   expect(await application.ended).toBe(0)
 
-  const successor = () => application.processes().find((line) => line.includes('scripts/start.ts'))
-  await expect.poll(successor).toBeDefined()
-  process.kill(Number.parseInt(successor()!, 10), 'SIGTERM')
+  process.kill(await successorOf(application), 'SIGTERM')
   await expect.poll(() => application.processes()).toEqual([])
 })
 
@@ -180,6 +214,17 @@ test('displays that come, go and change during use are followed', async () => {
   await expect.poll(centre).toBe(800)
   await quit(application)
   expect(await application.ended).toBe(0)
+})
+
+test('a user data folder that nothing can be written to is named in a box', async () => {
+  expectErrors('failed to start', 'The local services have not been started')
+  const folder = await mkdtemp(path.join(tmpdir(), 'orvelle-unwritable-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  await symlink('/proc/nothing', path.join(folder, 'data'))
+  const application = await startApplication([], folder)
+  await inputOn(screen.display).dismiss('Error')
+  expect(await application.ended).toBe(1)
+  expect(application.output).toContain(`Orvelle can't write to ${folder}/data.`)
 })
 
 test('with invalid settings the application shows an error and exits once it is dismissed', async () => {

@@ -1,7 +1,8 @@
 import { app } from '@orvelle/shell/electron.ts'
 
 let hasBegun = false
-app.once('before-quit', () => (hasBegun = true))
+// An exit that asks nobody begins with the second event.
+for (const event of ['before-quit', 'quit']) app.once(event, () => (hasBegun = true))
 
 /** Whether the application is quitting, in which case closing windows and exiting processes are not failures. */
 export const isQuitting = () => hasBegun

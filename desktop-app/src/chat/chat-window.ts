@@ -45,6 +45,8 @@ export class ChatWindow {
   #shouldBeHidden = true
   #hasDeliveredFirstBatch = false
   #isInSession = false
+  /** Doubles with each crash, so that a page that always crashes doesn't keep the machine busy. */
+  #pauseMs = 500
 
   constructor(maker: WindowMaker, windows: BrowserWindowOrvelle) {
     this.#maker = maker
@@ -143,7 +145,7 @@ export class ChatWindow {
     return handle
   }
 
-  readonly #adopt = ({ handle, window }: NewWindow) => {
+  readonly #adopt = ({ handle, window, options }: NewWindow) => {
     this.#handle = handle
     serveWindow(window.webContents.ipc, chatFiles, this.folder)
     window.on('close', (event) => {
@@ -156,9 +158,18 @@ export class ChatWindow {
       if (this.#handle === handle) this.#handle = undefined
     })
     window.on('unresponsive', () => logger.error('Chat window became unresponsive'))
-    window.webContents.once('render-process-gone', (_event, { reason, exitCode }) =>
-      logger.error('Chat window renderer crashed', { reason, exitCode, windowId: handle.windowId }),
-    )
+    window.webContents.once('render-process-gone', (_event, { reason, exitCode }) => {
+      logger.error('Chat window renderer crashed', { reason, exitCode, windowId: handle.windowId })
+      const again = { ...options, queryParams: this.#room, showOnCreate: window.isVisible() }
+      this.#pauseMs *= 2
+      setTimeout(() => logger.warnIfFails('Failed to open the chat again', this.#reopen(again)), this.#pauseMs)
+    })
+  }
+
+  async #reopen(options: WindowCreationOptions): Promise<void> {
+    if (!this.#isInSession || this.#handle) return
+    await this.request(options)
+    if (options.showOnCreate) registeredPage('gallery')?.send('chat-window-shown')
   }
 
   async #changeRoom(handle: WindowHandle, room: Record<string, string>, zoom = 1): Promise<void> {

@@ -66,7 +66,6 @@ export class RemoteControlProcess {
     const { reason } = await handle.whenClosed()
     if (reason === 'clean-exit' || isQuitting()) return
     logger.warn('Remote control process crashed. Restarting...')
-    if (!handle.browserWindow.isDestroyed()) handle.browserWindow.destroy()
     await this.#run().catch(() => {}) // `#run` logs the error; the application continues without remote control.
   }
 }

@@ -1,11 +1,11 @@
 import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { ChromiumLoggingConfig } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import type { DesktopAppService as Contract } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
-import { findLink } from '@orvelle/lib-ipc/links/link-text.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { app, clipboard, session } from '@orvelle/shell/electron.ts'
 import { openPages } from '../metrics/open-pages.ts'
 import { processTableRow } from '../metrics/process-table-row.ts'
+import { relaunchAfterEnd } from '../relaunch.ts'
 import { readEngineLogConfig, saveEngineLogConfig } from './engine-log-config.ts'
 
 /** Lets pages quit and restart the application, and gives them its clipboard, metrics and Chromium log settings. */
@@ -16,10 +16,7 @@ export class DesktopAppService extends DelegatingEventEmitter<EventsOf<Contract>
     app.on('before-quit', () => this.emit('before-quit'))
   }
 
-  relaunch(): void {
-    // Drop the link that started this run, as it has been handled.
-    app.relaunch({ args: process.argv.slice(1).filter((argument) => !findLink([argument])) })
-  }
+  readonly relaunch = () => relaunchAfterEnd()
 
   quit(force = false): void {
     session.defaultSession.flushStorageData()

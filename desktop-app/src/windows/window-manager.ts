@@ -8,7 +8,7 @@ import type { WindowSwitches } from './window-switches.ts'
 
 const logger = rootLogger.namespace('window-manager')
 
-/** Creates every window and notifies the others when one has closed. */
+/** Creates every window, closes those whose page has crashed, and notifies the others when one has closed. */
 export class WindowManager {
   readonly #switches: WindowSwitches
   /** The open windows by WebContents id, in order of creation. */
@@ -45,6 +45,8 @@ export class WindowManager {
     const details = { ...handle.ids, ...result }
     if (result.reason === 'clean-exit') logger.info('Window closed', details)
     else logger.report('RENDERER_CRASHED render process exited', undefined, details)
+    // A window without its page would show Chromium's own error page.
+    if (!handle.browserWindow.isDestroyed()) handle.browserWindow.destroy()
   }
 
   /** Connects a newly loaded window to each of the others with a message channel. */

@@ -1,9 +1,6 @@
 import { ownTransport } from './own-transport.ts'
 
-/**
- * A set of IPC channels, in windows and in the main process, that all receive what this process emits. Closed windows
- * are not detected: the caller that adds a listener must remove it.
- */
+/** A set of IPC channels, in windows and in the main process, that all receive what this process emits. */
 export class ListenerRegistry<Value> {
   readonly #windows = new Map<number, Set<string>>()
   readonly #mainProcess = new Set<string>()
@@ -19,8 +16,10 @@ export class ListenerRegistry<Value> {
       this.#mainProcess.add(channel)
       return
     }
-    const channels = this.#windows.get(webContentsId) ?? new Set()
-    this.#windows.set(webContentsId, channels.add(channel))
+    const channels = this.#windows.get(webContentsId)
+    if (channels) return void channels.add(channel)
+    this.#windows.set(webContentsId, new Set([channel]))
+    this.#transport.whenGone(webContentsId, () => this.#windows.delete(webContentsId))
   }
 
   off(channel: string, webContentsId?: number | null): void {

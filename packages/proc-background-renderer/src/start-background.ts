@@ -99,7 +99,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
     windows: creation,
   })
   registerProxy(inspectorInfos, inspector)
-  await frontend.mainMenu.open()
+  await frontend.mainMenu.keepOpen()
   await menu.showLobbyTopMenu()
   inspector.reopenIfLeftOpen()
 }

@@ -32,6 +32,7 @@ class App extends EventEmitter {
   #relaunch: RelaunchOptions | undefined
   #aboutPanel: AboutPanelOptionsOptions = {}
   #isQuitting = false
+  #isEnding = false
 
   constructor() {
     super()
@@ -162,10 +163,12 @@ class App extends EventEmitter {
     keepPopupsOnTop(x)
     followCompositor(x)
     openSpareWindow()
-    engine.once('ended', () => {
+    engine.once('ended', (code) => {
       if (this.#isQuitting) return
       console.error(engine.failure('has ended, and the application with it').message)
-      process.exit(1)
+      // Without a code it was killed by a signal. It exits with one when the display goes, and then no start would help.
+      if (code === null) this.emit('engine-lost')
+      this.exit(1)
     })
     this.emit('ready', {})
   }
@@ -186,7 +189,8 @@ class App extends EventEmitter {
   }
 
   async #end(code: number): Promise<void> {
-    this.#isQuitting = true
+    if (this.#isEnding) return
+    this.#isQuitting = this.#isEnding = true
     this.emit('quit', {}, code)
     // Let Chromium flush the pages' data before the next instance can take the folder.
     if (isRunning()) await runtime().engine.stop()

@@ -9,19 +9,32 @@ export interface SecondInstance {
   additionalData: unknown
 }
 
+/** The application can't keep its data. The message is written for the user. */
+export class FolderError extends Error {
+  constructor(folder: string, cause: unknown) {
+    super(`Orvelle can't write to ${folder}.`, { cause })
+  }
+}
+
 /**
  * Gives one instance exclusive use of a user data folder. The lock is an SQLite lock, which the system releases however
  * the process ends. Later instances write their command line to a folder that the first one watches.
  */
 export class InstanceLock {
+  readonly #folder: string
   readonly #inbox: string
   readonly #lock: DatabaseSync
   #watcher: FSWatcher | undefined
 
   constructor(userData: string) {
+    this.#folder = userData
     this.#inbox = path.join(userData, 'second-instances')
-    mkdirSync(this.#inbox, { recursive: true, mode: 0o700 })
-    this.#lock = new DatabaseSync(path.join(userData, 'instance.lock'))
+    try {
+      mkdirSync(this.#inbox, { recursive: true, mode: 0o700 })
+      this.#lock = new DatabaseSync(path.join(userData, 'instance.lock'))
+    } catch (error) {
+      throw new FolderError(userData, error)
+    }
   }
 
   /** Returns false if another instance holds the folder. */
@@ -31,7 +44,7 @@ export class InstanceLock {
       return true
     } catch (error) {
       if ((error as { errcode?: number }).errcode === databaseIsLocked) return false
-      throw error
+      throw new FolderError(this.#folder, error)
     }
   }
 

@@ -9,6 +9,7 @@ import {
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
+import { whenClosed } from './when-closed.ts'
 
 const logger = rootLogger.namespace('rc-notification-manager')
 /** Keeps the hint from flickering on the way from one pair window to the next. */
@@ -73,6 +74,10 @@ export class HintWindow {
     const height = Math.round(REMOTE_CONTROL_NOTIFICATION_HEIGHT * zoom)
     const creating = creation.createWindow(REMOTE_CONTROL_NOTIFICATION, { bounds: { x: 0, y: 0, width, height }, zoom })
     const { bwId } = await scope.wait(creating, (ids) => void windows.close(ids.bwId))
+    // After a crash of its page, the next hint opens a new window.
+    void whenClosed(bwId).then(() => {
+      if (!scope.hasEnded) this.#window = undefined
+    })
     const page = new BroadcastChannel(REMOTE_CONTROL_NOTIFICATION)
     scope.add(() => page.close())
     return { scope, bwId, page }

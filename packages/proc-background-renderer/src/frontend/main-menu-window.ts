@@ -1,13 +1,17 @@
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { MAIN_MENU_HEIGHT, MAIN_MENU_WIDTH } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { retryUntil } from '@orvelle/lib-ipc/helpers/retry.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centred } from './centred.ts'
 import { whenClosed } from './when-closed.ts'
 
+const logger = rootLogger.namespace('frontend-controller')
 const registry = getWebContentsRegistry()
+const firstOpenings = { delayMs: 500, attempts: 3 }
 
 /** The Main Menu's window. It is created hidden, and its page shows it. */
 export class MainMenuWindow {
@@ -16,6 +20,9 @@ export class MainMenuWindow {
   #ids?: WindowIds
   #settings?: ReturnType<typeof settingsClient>
   #isOpening = false
+  /** Doubles with each lost window, so that a page that always crashes doesn't keep the machine busy. */
+  #pauseMs = 500
+  #isKeptOpen = false
 
   constructor(screenBounds: ScreenBounds, onClosed: () => void) {
     this.#screenBounds = screenBounds
@@ -30,6 +37,14 @@ export class MainMenuWindow {
   /** The Main Menu's own service, while its window exists. */
   get settings() {
     return this.#settings
+  }
+
+  /** Opens the window, and from then on a new one whenever its page crashes. Rejects if the page never loads. */
+  async keepOpen(): Promise<void> {
+    const open = () => this.open().then(() => true)
+    await retryUntil(open, Boolean, firstOpenings.delayMs, firstOpenings.attempts)
+    this.#isKeptOpen = true
+    if (!this.#ids) this.#openLater()
   }
 
   async open(): Promise<void> {
@@ -86,5 +101,18 @@ export class MainMenuWindow {
     this.#ids = undefined
     this.#settings = undefined
     this.#onClosed()
+    // Only a crash closes this window, or a quit, which ends this process before the pause is over.
+    if (this.#isKeptOpen) this.#openLater()
+  }
+
+  #openLater(): void {
+    this.#pauseMs *= 2
+    setTimeout(() => {
+      if (this.#ids) return
+      this.open().catch((error: unknown) => {
+        logger.report('Failed to open the Main Menu again', error)
+        this.#openLater()
+      })
+    }, this.#pauseMs)
   }
 }

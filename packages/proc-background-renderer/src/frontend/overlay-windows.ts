@@ -21,9 +21,13 @@ export class OverlayWindows {
   /** Changes take turns, so that a hiding finds every window. */
   readonly #changes = new SerialTaskQueue()
   readonly #overlays = new Set<Overlay>()
+  #areShown = false
+  /** Doubles with each crash, so that a page that always crashes doesn't keep the machine busy. */
+  #pauseMs = 500
 
   /** Shows one overlay on each of the present displays, and closes those that fit none. */
   show(): Promise<void> {
+    this.#areShown = true
     return this.#change('Failed to show the overlays', async () => {
       const displays = await screen.getAllDisplays()
       const areas = displays.map(({ workArea }) => ({ ...workArea, x: workArea.x + 1 }))
@@ -38,6 +42,7 @@ export class OverlayWindows {
   }
 
   hide(): Promise<void> {
+    this.#areShown = false
     return this.#change('Failed to hide the overlays', async () => {
       await Promise.all([...this.#overlays].map(({ id }) => windows.hide(id)))
     })
@@ -51,8 +56,14 @@ export class OverlayWindows {
     const { bwId: id, wcId } = await creation.createWindow('orvelle-overlay', { bounds, zoom: 1 })
     const overlay = { id, bounds }
     this.#overlays.add(overlay)
-    // A crashed page leaves its window behind.
-    ownTransport().whenGone(wcId, () => void this.#close(overlay))
+    ownTransport().whenGone(wcId, () => this.#replace(overlay))
+  }
+
+  /** After a crash. An overlay that has been closed is no longer listed. */
+  #replace(overlay: Overlay): void {
+    if (!this.#overlays.delete(overlay)) return
+    this.#pauseMs *= 2
+    setTimeout(() => this.#areShown && void this.show(), this.#pauseMs)
   }
 
   async #close(overlay: Overlay): Promise<void> {

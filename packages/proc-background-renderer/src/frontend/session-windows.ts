@@ -161,7 +161,6 @@ export class SessionWindows {
     const windowSpan = span.startSpan(TraceStep.OPEN_SHARING_UI)
     const { wcId } = await scope.wait(sessionWindow.open(request.localAppSettings.isSharingAOT))
     windowSpan.finishSpan()
-    // This also reports a crashed page, whose window stays open.
     scope.add(ownTransport().whenGone(wcId, () => void this.#abandon(scope)))
 
     void mainMenu.hide()

@@ -4,7 +4,6 @@ import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { windows } from '../clients.ts'
 import { whenClosed } from '../frontend/when-closed.ts'
 
@@ -36,9 +35,8 @@ export class PairWindow extends DelegatingEventEmitter<PairWindowEvents> {
   /** Takes over a window that is being created hidden. Rejects, and closes it, if the scope ends meanwhile. */
   static async adopt(scope: Scope, creating: Promise<WindowIds>, zoomFactor: number): Promise<PairWindow> {
     const ids = await scope.wait(creating, ({ bwId }) => void windows.close(bwId))
+    // After a crash of its page, the member's next update opens a new window.
     void whenClosed(ids.bwId).then(() => scope.end())
-    // A crashed page leaves its window behind; the member's next update opens a new one.
-    scope.add(ownTransport().whenGone(ids.wcId, () => scope.end()))
     const window = new PairWindow(scope, ids, await readNativeId(scope, ids.bwId), zoomFactor)
     await scope.wait(window.readBounds())
     return window

@@ -1,0 +1,24 @@
+import { app, dialog } from '@orvelle/shell/electron.ts'
+import { isQuitting } from './is-quitting.ts'
+import { relaunchAfterEnd } from './relaunch.ts'
+
+const afterCrash = '--after-crash'
+
+/**
+ * For the loss of a process that nothing works without. The application ends at once, which also closes the microphone
+ * and ends every share. It starts again, unless the user has quit it.
+ */
+export function restartAfterCrash(): void {
+  if (isQuitting()) return app.exit()
+  relaunchAfterEnd(afterCrash)
+  app.exit(1)
+}
+
+/** Tells the user why the application starts again. It waits for them, or one that always crashes would go on for ever. */
+export async function explainRestart(): Promise<void> {
+  const index = process.argv.indexOf(afterCrash)
+  if (index === -1) return
+  process.argv.splice(index, 1) // A later restart may have another reason.
+  const advice = 'It starts again when you close this message. If you were in a call, please join it again.'
+  await dialog.showErrorBox('Orvelle has stopped working', advice)
+}
