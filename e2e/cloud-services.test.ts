@@ -76,14 +76,13 @@ test('a user signs in through the browser, and only the background process can r
 })
 
 test('a new password ends the sign-in, and the Main Menu says so', async () => {
-  expectErrors('] Lost the ')
+  expectErrors('] Lost the ', '[orvelle.presence]') // The cloud refuses what a sign-out tells it.
   const { cloud, person, user } = await startSignedIn()
   await person.do((user) => services.mainMenu.start(user), { ...user, emailVerified: true, showTour: false })
   expect(await person.do(() => services.mainMenu.getUserProfile())).toMatchObject({ uid: user.uid })
   await cloud.accounts.changePassword(cloud.accounts.get(user.uid)!, 'new secret')
   await expect.poll(() => person.do(() => services.mainMenu.getUserProfile())).toBeNull()
-  await person.application.logged('The cloud has ended the sign-in', 1, 'renderer.log')
-  await inputOn(display).press('Return')
+  await inputOn(display).dismiss('You have been signed out')
 })
 
 test("the cloud's management requests are delivered one at a time", async () => {

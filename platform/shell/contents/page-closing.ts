@@ -12,11 +12,12 @@ const askPage = `(() => {
 
 const answerTimeMs = 3000
 
-/** Closes a page unless the page or the application cancels the close. */
+/** Closes a page unless the page or the application cancels the close. A hung page is closed without asking anybody. */
 export async function askToClose(contents: Page): Promise<void> {
-  const hangs = sleep(answerTimeMs, false, { ref: false }) // A hung page can't cancel the close.
-  let isKept = await Promise.race([refuses(contents), hangs])
-  if (!isKept) contents.emit('closing', { preventDefault: () => (isKept = true) })
+  const hangs = sleep(answerTimeMs, 'hangs' as const, { ref: false })
+  const answer = await Promise.race([refuses(contents), hangs])
+  let isKept = answer === true
+  if (!answer) contents.emit('closing', { preventDefault: () => (isKept = true) })
   if (isKept) contents.emit('kept')
   else contents.destroy()
 }

@@ -100,7 +100,8 @@ async function setUpAccount(signedIn?: UserProfile): Promise<void> {
   tellAnalytics((analytics) => analytics.identify(profile))
   tellAnalytics((analytics) => analytics.track('user/login'))
   useSubscriptions().enableUserPresence(profile)
-  if (preferences.getJoinLastOrvelleOnLaunch()) await joinLastOrvelle()
+  // After a crash of this window, a session may be running.
+  if (preferences.getJoinLastOrvelleOnLaunch() && !(await useSession().findActiveOrvelle())) await joinLastOrvelle()
 }
 
 async function joinLastOrvelle(): Promise<void> {

@@ -56,8 +56,8 @@ export const useSubscriptions = defineStore('subscriptions', {
       logger.info(`[auth] received user management to ${action}`)
       if (action === 'log-out') {
         await this.signUserOut()
-        const message = 'You have been signed out. Please sign in again.'
-        logger.errorIfFails('Failed to tell of the sign-out', desktop.showMessageBox({ type: 'info', message }))
+        const notice = { type: 'info', title: 'You have been signed out', message: 'Please sign in again.' } as const
+        logger.errorIfFails('Failed to tell of the sign-out', desktop.showMessageBox(notice))
       } else if (action === 'leave-session') await useSession().leaveSession(leaveLimitMs)
     },
 
