@@ -1,5 +1,6 @@
 import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { MemberLimit } from '@orvelle/lib-ipc/peer/member-limit.ts'
 import { parsePeerEnvelope, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { fitsBridgeChannel } from '../chat/message-limits.ts'
 import { listen } from '../library/listen.ts'
@@ -68,8 +69,9 @@ export class Messages {
       this.#earlyMessages = undefined
       for (const [to, message] of messages) this.sendTo(to, message)
     })
+    const limit = new MemberLimit('messages')
     listen(scope, conference, 'conference.endpoint_message_received', (sender, message) => {
-      const envelope = parsePeerEnvelope(message, sender.getId())
+      const envelope = limit.allows(sender.getId()) && parsePeerEnvelope(message, sender.getId())
       if (!envelope) return
       void logger.warnIfFails('The background process has not taken a message', () =>
         this.#setup.main().receiveFromDataChannel(envelope),

@@ -15,6 +15,26 @@ export class LogFilter implements LogProcessor {
   }
 }
 
+/** Forwards each message at most once a second, whatever its context. */
+export class RepeatFilter implements LogProcessor {
+  readonly #next: LogProcessor
+  readonly #logged = new Set<string>()
+  #second = 0
+
+  constructor(next: LogProcessor) {
+    this.#next = next
+  }
+
+  processLog(record: LogRecord): void {
+    const second = Math.floor(performance.now() / 1000)
+    if (second !== this.#second) this.#logged.clear()
+    this.#second = second
+    if (this.#logged.has(record.message)) return
+    this.#logged.add(record.message)
+    this.#next.processLog(record)
+  }
+}
+
 /** Passes each record to several processors in turn. */
 export class LogProcessorGroup implements LogProcessor {
   readonly #processors: readonly LogProcessor[]

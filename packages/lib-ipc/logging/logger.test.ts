@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { DebugBackend } from './debug-backend.ts'
 import { LogFilter, LogProcessorGroup } from './log-processors.ts'
 import { errorTrackingKey, type LogRecord } from './log-record.ts'
@@ -40,6 +40,23 @@ test('the processor added last sees a record first, and a group passes the same 
   filtered.info('passes')
   filtered.info('dropped', { secret: false })
   expect(records.map(({ message }) => message)).toEqual(['passes', 'passes'])
+})
+
+test('a message that others cause at any rate is logged once a second', () => {
+  vi.useFakeTimers({ now: 0 })
+  onTestFinished(() => void vi.useRealTimers())
+  const { records, logger } = recordingLogger()
+  const limited = logger.oncePerSecond()
+  for (const atMs of [0, 900, 1000, 1100]) {
+    vi.advanceTimersByTime(atMs - performance.now())
+    for (const message of ['refused', 'dropped']) limited.warn(message, { atMs })
+  }
+  expect(records.map(({ message, context }) => [message, context.atMs])).toEqual([
+    ['refused', 0],
+    ['dropped', 0],
+    ['refused', 1000],
+    ['dropped', 1000],
+  ])
 })
 
 test('a report tracks the error, and also prints a cause that is no error', () => {

@@ -1,6 +1,6 @@
 import { errorTrackingKey, LogLevel, type LogContext, type LogProcessor } from './log-record.ts'
 import { logPipeline } from './log-pipeline.ts'
-import { LogContextProvider } from './log-processors.ts'
+import { LogContextProvider, RepeatFilter } from './log-processors.ts'
 
 /** A promise, or a function that is called at once and may throw or reject. */
 type Work<Result> = Promise<Result> | (() => Result | Promise<Result>)
@@ -31,6 +31,11 @@ export class Logger {
   /** Returns a logger whose records pass through the new processor first. */
   withMiddleware(wrap: (next: LogProcessor) => LogProcessor): Logger {
     return new Logger(this.owner, wrap(this.logProcessor))
+  }
+
+  /** Returns a logger for what others can cause at any rate: each message is logged at most once a second. */
+  oncePerSecond(): Logger {
+    return this.withMiddleware((next) => new RepeatFilter(next))
   }
 
   debug(message: string, context?: LogContext | null): void {

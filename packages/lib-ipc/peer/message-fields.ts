@@ -13,6 +13,11 @@ const between = (min: number, max: number, number: v.GenericSchema<number> = int
 
 /** An id, a key or a name. */
 export const shortText = v.pipe(v.string(), v.maxLength(1000))
+/** Characters that reverse the writing would make a program's name look like a document's. */
+export const fileName = v.pipe(
+  shortText,
+  v.transform((name) => name.replace(/[\u202a-\u202e\u2066-\u2069]/g, '')),
+)
 /** Each entry may open a window or inject an event, so a list must not be endless. */
 export const listOf = <Item extends v.GenericSchema>(item: Item) => v.pipe(v.array(item), v.maxLength(100))
 
@@ -76,7 +81,8 @@ export const windowData: v.GenericSchema<unknown, WindowData> = v.object({
 })
 
 export const fileDescription = {
-  ...v.entriesFromList(['fileId', 'fileName', 'fileType', 'senderId', 'senderName', 'messageId'], shortText),
+  ...v.entriesFromList(['fileId', 'fileType', 'senderId', 'senderName', 'messageId'], shortText),
+  fileName,
   fileSize: between(0, MAX_FILE_SIZE),
   totalChunks: between(0, MAX_FILE_SIZE / CHUNK_SIZE),
 }

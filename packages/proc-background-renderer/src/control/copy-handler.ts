@@ -10,7 +10,7 @@ import type { Peer } from '../peers/peer.ts'
 import { type ControlGrant, mayControl } from './control-grant.ts'
 import { ChunkJoiner, chunkText } from './text-chunks.ts'
 
-const logger = rootLogger.namespace('clipboard')
+const logger = rootLogger.namespace('clipboard').oncePerSecond()
 
 const shortestPasteMs = 200
 const answerTimeoutMs = 2000

@@ -5,7 +5,7 @@ import { inject } from './inject.ts'
 import { controllableWindow } from './input-targets.ts'
 import { applyKeyPolicy, type KeyPress } from './key-policy.ts'
 
-const logger = rootLogger.namespace('remote-control').namespace('window')
+const logger = rootLogger.namespace('remote-control').namespace('window').oncePerSecond()
 
 export type KeyInjection = Pick<OrvelleNativeRemoteControl, 'sendKeystrokeGlobal' | 'sendKeystrokeToWid'>
 

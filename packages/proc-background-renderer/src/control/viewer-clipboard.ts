@@ -4,7 +4,7 @@ import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { Peer } from '../peers/peer.ts'
 import { ChunkJoiner, chunkText, chunkTimeoutMs } from './text-chunks.ts'
 
-const logger = rootLogger.namespace('clipboard')
+const logger = rootLogger.namespace('clipboard').oncePerSecond()
 
 type Member = Pick<Peer, 'scope' | 'user' | 'send'>
 

@@ -1,11 +1,13 @@
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { MemberLimit } from '@orvelle/lib-ipc/peer/member-limit.ts'
 import { MessageRoute, routeOf } from '@orvelle/lib-ipc/peer/message-route.ts'
 import { parsePeerEnvelope, type PeerMessage, type PeerMessageEnvelope } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { DirectDataChannel } from './direct-data-channel.ts'
 import type { Peer } from './peer.ts'
 
 const logger = rootLogger.namespace('bridge-channel-router')
+const memberLogger = logger.oncePerSecond()
 const maxAttempts = 5
 const attemptSpacingMs = 5000
 /** The member may have dropped our offer, and then never answers it. */
@@ -18,6 +20,7 @@ export class BridgeChannelRouter {
   readonly #member: Omit<Peer, 'send'>
   readonly #bridge: Bridge
   readonly #onMessage: (envelope: PeerMessageEnvelope) => void
+  readonly #limit = new MemberLimit('messages')
   #channel?: DirectDataChannel
   /** Counted since a channel was last open. */
   #attempts = 0
@@ -77,12 +80,13 @@ export class BridgeChannelRouter {
 
   #receive(text: string): void {
     const { jid, uid } = this.#member.user
+    if (!this.#limit.allows(jid)) return
     try {
       const envelope = parsePeerEnvelope(JSON.parse(text), jid)
       if (envelope) this.#onMessage(envelope)
     } catch (error) {
       // A syntax error quotes the text, which may hold keystrokes.
-      logger.error('Message handler threw an error', {
+      memberLogger.error('Message handler threw an error', {
         uid,
         jid,
         error: error instanceof SyntaxError ? error.name : error,

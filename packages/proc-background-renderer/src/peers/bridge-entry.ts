@@ -9,7 +9,7 @@ import {
 } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { Peers } from './peers.ts'
 
-const logger = rootLogger.namespace('peers')
+const logger = rootLogger.namespace('peers').oncePerSecond()
 
 interface BridgeEntryDeps {
   peers: Pick<Peers, 'get' | 'logUndelivered'>

@@ -7,8 +7,6 @@ function setUp() {
   const hub = { ask: vi.fn().mockResolvedValue(true), on: vi.fn() }
   const chat = {
     sendChatMessage: vi.fn(),
-    sendChatMessageEdit: vi.fn(),
-    sendChatMessageDelete: vi.fn(),
     sendFileTransferMetadata: vi.fn(),
     sendFileTransferData: vi.fn(),
     sendFileTransferComplete: vi.fn(),

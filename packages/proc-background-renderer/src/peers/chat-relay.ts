@@ -9,16 +9,21 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { FileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 
 const logger = rootLogger.namespace('chat-relay')
+const memberLogger = logger.oncePerSecond()
+/** The chunks of three files of the largest size. */
+const maxWaitingCount = 2000
 const hubChannel = 'route-chat-message-to-window'
 
 type Hub = Pick<ChatHubClient<'background'>, 'ask' | 'on'>
-type Chat = Pick<JitsiFacade, Extract<keyof JitsiFacade, `sendChat${string}` | `sendFileTransfer${string}`>>
+type Chat = Pick<JitsiFacade, 'sendChatMessage' | Extract<keyof JitsiFacade, `sendFileTransfer${string}`>>
 
 /** Carries texts and files between the capture conference and the main process's chat hub. */
 export class ChatRelay {
   readonly #hub: Hub
   readonly #chat: Chat
   readonly #files = new SerialTaskQueue()
+  /** How many file messages of each member wait. */
+  readonly #waitingCounts = new Map<string, number>()
 
   constructor(hub: Hub, chat: Chat) {
     this.#hub = hub
@@ -32,8 +37,6 @@ export class ChatRelay {
     this.#forward('webrtc-file-transfer-complete', 'process file transfer complete', ({ to, transferId, success }) =>
       chat.sendFileTransferComplete(to, transferId, success),
     )
-    this.#forward('chat-message-edited', 'broadcast edit message', chat.sendChatMessageEdit)
-    this.#forward('chat-message-deleted', 'broadcast delete message', chat.sendChatMessageDelete)
   }
 
   async sendChatMessage(message: ChatMessage): Promise<boolean> {
@@ -55,10 +58,15 @@ export class ChatRelay {
 
   /** Hands file messages on in order of arrival, one per turn of the event loop, so that input gets through between. */
   receiveFile(message: FileTransferMessage, sender: SessionUser): void {
+    const { jid } = sender
+    const waitingCount = this.#waitingCounts.get(jid) ?? 0
+    if (waitingCount >= maxWaitingCount) return memberLogger.warn('Dropped file messages that came too fast', { jid })
+    this.#waitingCounts.set(jid, waitingCount + 1)
     void this.#files.add(async () => {
+      this.#waitingCounts.set(jid, this.#waitingCounts.get(jid)! - 1)
       this.#hub.ask(hubChannel, routedRecordOf(message, sender)).catch((error: unknown) => {
         const { event: messageType, fileId } = message
-        logger.report('Error routing file transfer message', error, { messageType, fileId })
+        memberLogger.report('Error routing file transfer message', error, { messageType, fileId })
       })
       await new Promise((resolve) => setTimeout(resolve))
     })

@@ -5,6 +5,7 @@ import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { RtcPeer } from './rtc-peer.ts'
 
 const logger = rootLogger.namespace('direct-data-channel')
+const memberLogger = logger.oncePerSecond()
 const loggedSendErrorInterval = 10
 
 interface DirectChannelOptions {
@@ -63,7 +64,7 @@ export class DirectDataChannel {
 
   handleRemoteCandidate({ candidate }: PeerMessage<'DATA_CHANNEL_CANDIDATE_EVENT'>): void {
     this.#peer.handleCandidate(candidate).catch((error: unknown) => {
-      logger.error('Failed to add remote ICE candidate', { jid: this.#options.user.jid, error })
+      memberLogger.error('Failed to add remote ICE candidate', { jid: this.#options.user.jid, error })
     })
   }
 

@@ -5,7 +5,7 @@ import { type Bridge, BridgeChannelRouter } from './bridge-channel-router.ts'
 import type { Peer } from './peer.ts'
 import { Pings } from './pings.ts'
 
-const logger = rootLogger.namespace('message-handler')
+const logger = rootLogger.namespace('message-handler').oncePerSecond()
 
 type ChannelHandlers = Pick<PeerHandlers, 'PING' | 'DATA_CHANNEL_DESCRIPTION_EVENT' | 'DATA_CHANNEL_CANDIATE_EVENT'>
 /** The handlers of all kinds that the channel doesn't handle itself. */

@@ -3,7 +3,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { Peer } from './peer.ts'
 
-const logger = rootLogger.namespace('message-handler')
+const logger = rootLogger.namespace('message-handler').oncePerSecond()
 const echoLimitMs = 10_000
 
 /** Measures the round trip to one member, and answers that member's pings. */

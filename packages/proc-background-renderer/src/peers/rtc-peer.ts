@@ -5,6 +5,8 @@ import { stunServers } from '@orvelle/lib-ipc/settings/stun-servers.ts'
 import { isLocalNetworkHostCandidate } from './local-network.ts'
 
 const logger = rootLogger.namespace('rtc-peer')
+/** For what members can cause at any rate. */
+const memberLogger = logger.oncePerSecond()
 
 /** A peer connection with perfect negotiation: when two offers collide, the polite side gives way. */
 export class RtcPeer {
@@ -67,13 +69,13 @@ export class RtcPeer {
 
   async #applyDescription(description: RTCSessionDescriptionInit): Promise<void> {
     const { type } = description
-    logger.debug('Received remote session description', { type })
+    memberLogger.debug('Received remote session description', { type })
     const collides = type === 'offer' && (this.#isOffering || this.pc.signalingState !== 'stable')
     if (collides && !this.#isPolite) {
       this.#hasIgnoredOffer = true
       return
     }
-    if (collides) logger.debug('Received conflicting offer. Performing ICE rollback.')
+    if (collides) memberLogger.debug('Received conflicting offer. Performing ICE rollback.')
     await this.pc.setRemoteDescription(description) // Rolls back a local offer by itself.
     if (type === 'offer') await this.#describe('answer')
   }
@@ -90,4 +92,4 @@ export class RtcPeer {
 }
 
 /** Nothing is lost by it: messages take the bridge until a channel opens. */
-const logFailedStep = (error: unknown) => logger.debug(`A negotiation step failed: ${error}`)
+const logFailedStep = (error: unknown) => memberLogger.debug(`A negotiation step failed: ${error}`)

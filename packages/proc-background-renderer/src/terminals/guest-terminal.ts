@@ -4,7 +4,7 @@ import type { TerminalSize } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { isEqual } from 'es-toolkit'
 import type { Peer } from '../peers/peer.ts'
-import { logger, logVerbose } from './logger.ts'
+import { logger, logVerbose, memberLogger } from './logger.ts'
 import type { TerminalPage } from './terminal-window.ts'
 
 const snapshotRequestDelayMs = 1000
@@ -64,7 +64,7 @@ export class GuestTerminal {
   #render({ uid, data, iframe, generation, sequenceNumber }: Frame): void {
     const { page } = this.#deps
     const numbers = { generation, sequenceNumber }
-    if (iframe) logger.info('Receive iFrame Data', { length: data.length, uid, ...numbers })
+    if (iframe) memberLogger.info('Receive iFrame Data', { length: data.length, uid, ...numbers })
     else logVerbose('Received PTY data', { length: data.length, uid, ...numbers })
 
     if (iframe || follows(numbers, this.#accepted)) this.#accepted = numbers

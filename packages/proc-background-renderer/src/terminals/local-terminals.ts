@@ -13,7 +13,7 @@ import type { Sharing } from '../sharing/sharing.ts'
 import type { WindowReader } from '../sharing/window-reader.ts'
 import type { PairWindow } from '../viewing/pair-window.ts'
 import { HostedTerminal, initialTerminalSize } from './hosted-terminal.ts'
-import { logger } from './logger.ts'
+import { logger, memberLogger } from './logger.ts'
 import { openTerminalWindow } from './terminal-window.ts'
 
 const listIntervalMs = 1500
@@ -71,12 +71,12 @@ export class LocalTerminals {
       PAIRSHELL_IFRAME_EVENT: ({ uid }) => {
         const terminal = find(uid)
         if (terminal) terminal.requestSnapshot()
-        else logger.warn('Could not find pairshell for user', { uid, jid })
+        else memberLogger.warn('Could not find pairshell for user', { uid, jid })
       },
       PAIRSHELL_USER_INPUT_EVENT: ({ uid, data }) => {
         const terminal = find(uid)
         if (terminal && this.#deps.shares.remoteControlEnabled) terminal.type(data)
-        else logger.warn('Dropped keystrokes for a terminal that takes none', { uid, jid })
+        else memberLogger.warn('Dropped keystrokes for a terminal that takes none', { uid, jid })
       },
     } satisfies Partial<PeerHandlers>
   }

@@ -4,7 +4,7 @@ import type { Peer } from '../peers/peer.ts'
 import type { OpenView } from '../viewing/surface-view.ts'
 import { fitGuestWindow } from './fit-guest-window.ts'
 import { GuestTerminal } from './guest-terminal.ts'
-import { logger, logVerbose } from './logger.ts'
+import { logVerbose, memberLogger } from './logger.ts'
 import { openTerminalWindow } from './terminal-window.ts'
 
 /** Differs from every real one, so the first size that the host tells always reaches the page. */
@@ -39,7 +39,7 @@ export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
     const context = { uid, jid: host.user.jid }
     // Frames of the member's own terminal come before its window is open.
     if (uid.startsWith(`${host.user.deviceId}:`)) logVerbose('Cannot find Pairshell', context)
-    else logger.warn("Dropped a message about another member's terminal", context)
+    else memberLogger.warn("Dropped a message about another member's terminal", context)
     return undefined
   }
 
