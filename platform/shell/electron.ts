@@ -8,6 +8,7 @@ export { app } from './app/app.ts'
 export { session } from './contents/session.ts'
 export { webContents, type WebContents } from './contents/web-contents.ts'
 export { desktopCapturer } from './images/desktop-capturer.ts'
+export { nativeImage } from './images/native-image.ts'
 export { Menu } from './menus/menu.ts'
 export { ipcMain } from './messages/ipc-main.ts'
 export { MessageChannelMain, type MessagePortMain } from './messages/message-port-main.ts'
@@ -31,6 +32,6 @@ type Fits<Own extends Pick<Theirs, Shared<Own, Theirs, Except>>, Theirs, Except 
 export type Checked = [
   Fits<typeof app, Electron.App, 'commandLine'>,
   Fits<typeof screen, Electron.Screen>,
-  Fits<BrowserWindow, Electron.BrowserWindow, 'webContents'>,
+  Fits<BrowserWindow, Electron.BrowserWindow, 'webContents' | 'setOverlayIcon'>,
   Fits<WebContents, Electron.WebContents, 'ipc' | 'postMessage'>,
 ]

@@ -1,4 +1,5 @@
 import type { Rectangle, Size } from 'electron'
+import type { NativeImage } from '../images/native-image.ts'
 import { screen } from '../screen/screen.ts'
 import { DesktopWindow } from './desktop-window.ts'
 import type { WindowSettings } from './window-settings.ts'
@@ -12,6 +13,12 @@ export class AdjustableWindow extends DesktopWindow {
   setTitle(title: string): void {
     this.settings.title = title
     this.change((window) => window.setTitle(title))
+  }
+
+  /** Task bars show it on the window's icon. The description is for screen readers, which X11 has no place for. */
+  setOverlayIcon(overlay: NativeImage | null, _description: string): void {
+    this.settings.overlayIcon = overlay ?? undefined
+    this.change((window) => window.setIcon(this.settings.overlayIcon))
   }
 
   getSize(): [width: number, height: number] {

@@ -1,4 +1,5 @@
 import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
+import type { NativeImage } from '../images/native-image.ts'
 
 /** A window's requested settings. They are applied again each time the window is shown. */
 export interface WindowSettings {
@@ -31,6 +32,7 @@ export interface WindowSettings {
   /** The part of the size that the aspect ratio doesn't apply to. */
   aspectExempt: Size
   title: string
+  overlayIcon?: NativeImage
 }
 
 interface Size {

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Rectangle } from 'electron'
+import type { NativeImage } from '../images/native-image.ts'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
 import { raise, stackAbove } from './stacking.ts'
@@ -53,7 +54,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     const x = this.#x
     this.#keep('_NET_WM_PID', { type: 'CARDINAL', value: [process.pid] })
     this.#keep('WM_CLASS', { type: 'STRING', value: windowClass })
-    this.#keep('_NET_WM_ICON', { type: 'CARDINAL', value: windowIcon })
+    this.setIcon(settings.overlayIcon)
     this.setTitle(settings.title)
     this.setFocusable(settings.isFocusable)
     if (!settings.isFramed) this.#keep('_MOTIF_WM_HINTS', { type: '_MOTIF_WM_HINTS', value: noDecorations })
@@ -75,6 +76,10 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   setTitle(title: string): void {
     this.#keep('_NET_WM_NAME', { type: 'UTF8_STRING', value: title })
     this.#keep('WM_NAME', { type: 'UTF8_STRING', value: title })
+  }
+
+  setIcon(overlay?: NativeImage): void {
+    this.#keep('_NET_WM_ICON', { type: 'CARDINAL', value: windowIcon(overlay) })
   }
 
   setFocusable(isFocusable: boolean): void {
