@@ -3,6 +3,7 @@ import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
 import { type ShortcutName, shortcuts } from '@orvelle/lib-ipc/helpers/shortcuts.ts'
 import { displayItems } from './display-items.ts'
+import { leaveSession } from './leave-session.ts'
 import type { MenuFacts } from './menu-facts.ts'
 import { menuItem, type MenuTemplate, separator } from './menu-item.ts'
 
@@ -40,7 +41,7 @@ const sessionEntries: Entry[] = [
   ['Toggle always on top', toggleAlwaysOnTop, 'CommandOrControl+^'],
   separator,
   ['Invite Participants', () => galleryClient().openInviteDialog(), keysOf('InviteParticipants')],
-  ['Leave', () => galleryClient().leave(), keysOf('LeaveSession')],
+  ['Leave', leaveSession, keysOf('LeaveSession')],
 ]
 
 const userSettings: Entry = ['User Settings', () => settingsClient().openUserSettings(), keysOf('OpenSettings')]

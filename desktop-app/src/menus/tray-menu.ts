@@ -7,6 +7,7 @@ import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { platform } from '@orvelle/lib-ipc/process/platform.ts'
 import { displayItems } from './display-items.ts'
 import type { MenuFacts } from './menu-facts.ts'
+import { leaveSession } from './leave-session.ts'
 import { menuItem, type MenuTemplate, separator } from './menu-item.ts'
 
 const quitItem = { label: 'Quit Orvelle', role: 'quit' } as const
@@ -59,7 +60,7 @@ function sessionMenu(facts: MenuFacts): MenuTemplate {
       ),
     },
     displayMenu(facts),
-    menuItem('Leave Orvelle', () => galleryClient().leave()),
+    menuItem('Leave Orvelle', leaveSession),
     separator,
     helpItem,
     settingsItem,
