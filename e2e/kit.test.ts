@@ -227,3 +227,12 @@ test.each([
   await expect.poll(async () => (await inPage<string[]>('inUse')).sort()).toEqual(inUse)
   if (inUse.length === 0) await expect.poll(() => inPage('pendingFrames')).toBe(0)
 })
+
+test('the chat page runs outside the application, in a session of its own', async () => {
+  await page.goto(new URL('proc-chat/index.html?room=Kitchen&orvelleId=kitchen', server.resolvedUrls!.local[0]).href)
+  await page.getByLabel('Message', { exact: true }).fill('**Hello**')
+  await page.keyboard.press('Enter')
+  await page.locator('.own-message strong').getByText('Hello').waitFor()
+  await page.getByRole('button', { name: 'Test High Volume' }).click()
+  await page.locator('.message-item').getByText('Message #10').waitFor()
+})

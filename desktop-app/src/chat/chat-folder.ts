@@ -66,8 +66,12 @@ export class ChatFolder implements Hosted<ChatFiles> {
     await rm(this.#resolve(file), { force: true })
   }
 
+  /** A program would run, and members choose what they send, so it is only shown in its folder. */
   async open(file: string): Promise<string> {
-    return shell.openPath(this.#resolve(file))
+    const resolved = this.#resolve(file)
+    if (!isProgram(resolved)) return shell.openPath(resolved)
+    shell.showItemInFolder(resolved)
+    return ''
   }
 
   /** Opens a folder in the file manager, or shows a file there. */
@@ -90,6 +94,13 @@ export class ChatFolder implements Hosted<ChatFiles> {
     return resolved
   }
 }
+
+/** What a desktop's opener, Java or Wine may start or install, although the file isn't marked as a program. */
+const startable =
+  /\.(desktop|appimage|run|sh|jar|jnlp|exe|msi|com|bat|cmd|scr|lnk|deb|rpm|snap|flatpakref|flatpakrepo)$/i
+
+/** Without an extension, the opener decides by the content. */
+const isProgram = (file: string) => path.extname(file).length < 2 || startable.test(file)
 
 const ignoring = (code: string) => (error: unknown) => {
   if ((error as NodeJS.ErrnoException).code !== code) throw error

@@ -47,9 +47,18 @@ test('an injected message needs a page that listens', () => {
   expect(ask('toggle-chat-window')).toEqual({ visible: false, error: 'No chat window' })
 })
 
-test('without a background process nothing counts as sent, and after unregistering nothing is handled', () => {
+test('a malformed request is answered with its error', () => {
+  const { batches } = setUp()
+  batches.isSubscribed.mockReturnValue(true)
+  const failure = { success: false, error: expect.stringMatching(/./) }
+  expect(ask('inject-chat-message')).toEqual(failure)
+  expect(ask('send-file-transfer-batch')).toEqual({ ...failure, processedCount: 0 })
+})
+
+test('without a background process nothing counts as sent, and after unregistering nothing is handled', async () => {
   const { unregister } = setUp()
-  expect(['send-file-transfer-data', 'edit-chat-message'].map((channel) => ask(channel, {}))).toEqual([false, false])
+  const answers = ['send-file-transfer-data', 'edit-chat-message'].map((channel) => ask(channel, {}))
+  expect(await Promise.all(answers)).toEqual([false, false])
   unregister()
   expect([ipcMain.handlerOf('edit-chat-message'), ipcMain.listenerCount('chat-page-subscribed')]).toEqual([
     undefined,

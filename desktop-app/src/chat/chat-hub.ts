@@ -1,14 +1,19 @@
+import path from 'node:path'
+import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import { Scope, type End } from '@orvelle/lib-base/scope.ts'
 import type { HubMessages, HubRequests, PageMessages } from '@orvelle/lib-ipc/contracts/chat-channels.ts'
 import type { PageMessage } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
+import { type JitsiFacade, jitsiFacadeClient } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ChatSessionStats, InjectionRequest, InjectionResult } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { injectedChatMessage } from '@orvelle/lib-ipc/helpers/injected-chat-message.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { ipcMain, type WebContents } from '@orvelle/shell/electron.ts'
+import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
+import { BrowserWindow, ipcMain, nativeImage, type WebContents } from '@orvelle/shell/electron.ts'
 import { registeredPage } from '../windows/registered-page.ts'
 import type { ChatWindow } from './chat-window.ts'
 
 const logger = rootLogger.namespace('window-controller')
+const unreadDot = nativeImage.createFromPath(path.join(import.meta.dirname, 'unread-dot.png'))
 
 type RequestHandlers = {
   [Channel in keyof HubRequests]: (
@@ -50,6 +55,12 @@ export function registerChatHub(chat: ChatWindow): End {
     return { success: true, messageId: message.id }
   }
 
+  function relay({ chunks }: Parameters<HubRequests['send-file-transfer-batch']>[0]) {
+    if (!pages.session()) return { success: false, error: 'No gallery window found' }
+    for (const chunk of chunks) tell('session', 'file-transfer-message', chunk)
+    return { success: true, processedCount: chunks.length }
+  }
+
   const requests: RequestHandlers = {
     'hide-chat-window': () => chat.hide(),
     'toggle-chat-window'() {
@@ -71,26 +82,26 @@ export function registerChatHub(chat: ChatWindow): End {
       chat.batches.add(record)
       return true
     },
-    'inject-chat-message': inject,
+    'inject-chat-message': (request) => orFailure('Error injecting message', () => inject(request)),
     'send-chat-message': (message, messageId) => tell('session', 'sendChatMessage', { message, messageId }),
-    'edit-chat-message': (edit) => tell('background', 'chat-message-edited', edit),
-    'delete-chat-message': (messageId) => tell('background', 'chat-message-deleted', messageId),
+    'edit-chat-message': (edit) => sendChange((conferences) => conferences.sendChatMessageEdit(edit)),
+    'delete-chat-message': (messageId) => sendChange((conferences) => conferences.sendChatMessageDelete(messageId)),
     'send-file-transfer-metadata': (request) => tell('background', 'webrtc-file-transfer-metadata', request),
     // The leave fails a running transfer, whose chunks would otherwise go on into the next room.
     'send-file-transfer-data': (request) =>
       chat.isInSession && tell('background', 'webrtc-file-transfer-data', request),
     'send-file-transfer-complete': (request) => tell('background', 'webrtc-file-transfer-complete', request),
-    'send-file-transfer-batch'({ chunks }) {
-      if (!pages.session()) return { success: false, error: 'No gallery window found', processedCount: 0 }
-      for (const chunk of chunks) tell('session', 'file-transfer-message', chunk)
-      return { success: true, processedCount: chunks.length }
-    },
+    'send-file-transfer-batch': (batch) => ({
+      processedCount: 0,
+      ...orFailure('Batch processing failed', () => relay(batch)),
+    }),
   }
 
   const messages: MessageHandlers = {
     'session-started'(orvelleId) {
       currentSessionId = orvelleId
       chat.startSession(orvelleId)
+      tell('chat', 'session-started', orvelleId)
     },
     'session-id-ready': (sessionId) => (currentSessionId = sessionId),
     'session-ended'() {
@@ -103,7 +114,12 @@ export function registerChatHub(chat: ChatWindow): End {
       const page = pages.chat()
       if (page) chat.batches.pageSubscribed(page)
     },
-    'update-chat-badge-count': (count) => tell('session', 'chat-unread-count-updated', count),
+    'update-chat-badge-count'(count) {
+      const page = pages.session()
+      const description = count > 0 ? `${count} unread chat messages` : ''
+      if (page) BrowserWindow.fromWebContents(page)?.setOverlayIcon(count > 0 ? unreadDot : null, description)
+      tell('session', 'chat-unread-count-updated', count)
+    },
     'chat-session-stats': logSessionStats,
     'chat-message-edited': (edit) => tell('chat', 'chat-message-edited', edit),
     'chat-message-deleted': (deletion) => tell('chat', 'chat-message-deleted', deletion),
@@ -127,6 +143,22 @@ function listen(requests: RequestHandlers, messages: MessageHandlers): End {
     scope.add(() => ipcMain.removeAllListeners(channel))
   }
   return () => scope.end()
+}
+
+/** Scripts may send anything, and get each failure as an answer. */
+function orFailure<Answer>(message: string, answer: () => Answer): Answer | { success: false; error: string } {
+  try {
+    return answer()
+  } catch (error) {
+    logger.error(message, { error: String(error) })
+    return { success: false, error: messageOf(error) }
+  }
+}
+
+/** Returns whether the conference has taken the change. */
+async function sendChange(send: (conferences: Client<JitsiFacade>) => Promise<boolean>): Promise<boolean> {
+  const isSent = await logger.errorIfFails('Failed to send a change to the chat', () => send(jitsiFacadeClient()))
+  return isSent ?? false
 }
 
 function logSessionStats({ todayAttachmentsSizeBytes, ...stats }: ChatSessionStats): void {

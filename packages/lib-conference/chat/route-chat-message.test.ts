@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { routeChatMessage } from './route-chat-message.ts'
 
+const me = { currentUserId: 'me' }
 const deliveryStamp = '2026-01-01T00:00:00Z'
 const route = (message: unknown) =>
-  routeChatMessage({ senderId: 'her', text: JSON.stringify(message), deliveryStamp, messageId: 'm0' }, 'me')
+  routeChatMessage({ senderId: 'her', text: JSON.stringify(message), deliveryStamp, messageId: 'm0' }, me)
 
 test.each([
   [
@@ -38,5 +39,5 @@ test.each([
 
 test("a member can't write under another name than the room shows", () => {
   const text = JSON.stringify({ type: 'chat-text', text: 'hello', senderName: 'You' })
-  expect(routeChatMessage({ senderId: 'her', senderName: 'Eve', text }, 'me').nickname).toBe('Eve')
+  expect(routeChatMessage({ senderId: 'her', senderName: 'Eve', text }, me).nickname).toBe('Eve')
 })

@@ -4,6 +4,8 @@ import { parseChatMessage } from './chat-wire-message.ts'
 
 interface GroupMessage {
   senderId: string
+  /** The sender's account, if the server vouches for it. */
+  authorId?: string
   /** The name that the room shows for the sender, who can write any into a message. Absent once they have left. */
   senderName?: string
   text: string
@@ -15,12 +17,12 @@ interface GroupMessage {
 
 /** Converts a group message into the record that the chat expects. */
 export function routeChatMessage(
-  { senderId, senderName, text, deliveryStamp, isGuest, messageId }: GroupMessage,
-  currentUserId: string,
+  { senderId, authorId, senderName, text, deliveryStamp, isGuest, messageId }: GroupMessage,
+  localUser: Pick<RoutedChatRecord, 'currentUserId' | 'currentAuthorId'>,
 ): RoutedChatRecord {
   const message = parseChatMessage(parseJson(text))
   const timestamp = deliveryStamp ?? new Date().toISOString()
-  const common = { participantId: senderId, nickname: senderId, isGuest, currentUserId }
+  const common = { participantId: senderId, authorId, nickname: senderId, isGuest, ...localUser }
   if (message?.type === 'chat-edit' || message?.type === 'chat-delete') {
     return { ...common, message: text, timestamp: message.timestamp ?? timestamp, messageId: message.originalMessageId }
   }

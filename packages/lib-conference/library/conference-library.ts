@@ -70,6 +70,8 @@ export interface ConferenceEvents {
     nickname: string | undefined,
     isGuest: boolean | undefined,
     messageId: string | undefined,
+    /** The sender's account, if the server vouches for it. */
+    authorId?: string,
   ]
   'conference.transcriptionStatusChanged': [status: 'on' | 'off']
   'conference.userJoined': [id: string, participant: Participant]
@@ -121,7 +123,11 @@ export interface LibraryConference extends Emits<ConferenceEvents> {
   dial(number: string): Promise<void>
   /** The options that the conference was created with. */
   options: { config: Record<string, unknown> }
-  room?: { getFromPresence(name: 'nick'): { value?: string } | undefined } | null
+  room?: {
+    getFromPresence(name: 'nick'): { value?: string } | undefined
+    /** The local user's account, as the server names it on messages. */
+    ownAuthorId?: string
+  } | null
   rtc?: { _channel?: { isOpen(): boolean; _channel?: { close(): void } | null } | null }
 }
 

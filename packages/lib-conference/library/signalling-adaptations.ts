@@ -143,6 +143,15 @@ JitsiConference.prototype.getTranscriptionStatus = `,
     getConference() {`,
     },
   ],
+  // The own presence has the element only from a server that sets it and lets nobody forge it.
+  'group messages name the account of their author': [
+    {
+      file: room,
+      find: "            const newRole = member.affiliation === 'owner' ? member.role : 'none';",
+      replace: `            const newRole = member.affiliation === 'owner' ? member.role : 'none';
+            this.ownAuthorId = (0, jquery_1.default)(pres).find('>occupant-id').attr('id');`,
+    },
+  ],
   'group messages have an id, a nickname and a guest flag': [
     {
       file: room,
@@ -156,16 +165,17 @@ JitsiConference.prototype.getTranscriptionStatus = `,
       file: room,
       find: 'XMPPEvents_1.default.MESSAGE_RECEIVED, from, txt, this.myroomjid, stamp);',
       replace: `XMPPEvents_1.default.MESSAGE_RECEIVED, from, txt, this.myroomjid, stamp,
-                    (0, jquery_1.default)(msg).find('>nick').text() || undefined, msg.getAttribute('id') ?? undefined);`,
+                    (0, jquery_1.default)(msg).find('>nick').text() || undefined, msg.getAttribute('id') ?? undefined,
+                    this.ownAuthorId && (0, jquery_1.default)(msg).find('>occupant-id').attr('id'));`,
     },
     {
       file: conferenceEvents,
       find: `    (jid, txt, myJid, ts) => {
         const id = strophe_js_1.Strophe.getResourceFromJid(jid);
         conference.eventEmitter.emit(JitsiConferenceEvents.MESSAGE_RECEIVED, id, txt, ts);`,
-      replace: `    (jid, txt, myJid, ts, nickname, messageId) => {
+      replace: `    (jid, txt, myJid, ts, nickname, messageId, authorId) => {
         const id = strophe_js_1.Strophe.getResourceFromJid(jid);
-        conference.eventEmitter.emit(JitsiConferenceEvents.MESSAGE_RECEIVED, id, txt, ts, nickname, Boolean(nickname), messageId);`,
+        conference.eventEmitter.emit(JitsiConferenceEvents.MESSAGE_RECEIVED, id, txt, ts, nickname, Boolean(nickname), messageId, authorId);`,
     },
   ],
   'the conference tells of a closed or failed bridge channel': [

@@ -1,6 +1,7 @@
 import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { ChatMessage } from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import { MemberLimit } from '@orvelle/lib-ipc/peer/member-limit.ts'
 import type { ChatWireMessage } from '../chat/chat-wire-message.ts'
 import { fitsRoomMessage } from '../chat/message-limits.ts'
 import { routeChatMessage } from '../chat/route-chat-message.ts'
@@ -55,11 +56,14 @@ export class Chat {
 
   #onJoined({ scope, conference }: JoinedConference): void {
     const { logger } = this.#room
+    const limit = new MemberLimit('texts')
     listen(scope, conference, 'conference.messageReceived', (senderId, text, deliveryStamp, _nickname, ...rest) => {
-      const [isGuest, messageId] = rest
+      if (!limit.allows(senderId)) return
+      const [isGuest, messageId, authorId] = rest
       const senderName = conference.getParticipantById(senderId)?.getDisplayName()
-      const message = { senderId, senderName, text, deliveryStamp, isGuest, messageId }
-      const record = routeChatMessage(message, conference.myUserId())
+      const message = { senderId, authorId, senderName, text, deliveryStamp, isGuest, messageId }
+      const localUser = { currentUserId: conference.myUserId(), currentAuthorId: conference.room?.ownAuthorId }
+      const record = routeChatMessage(message, localUser)
       void logger.warnIfFails('The background process has not taken a chat message', () =>
         this.#setup.main().receiveChatMessage(record),
       )

@@ -32,7 +32,10 @@ export type HubMessages = {
   'chat-message-deleted': [deletion: RemoteDeletion]
 }
 
-/** Requests to the hub. Those that it only passes on return whether the receiver was there. */
+/**
+ * Requests to the hub. An edit and a deletion return whether the conference has taken them; what else is only passed on
+ * returns whether the receiver was there.
+ */
 export interface HubRequests {
   'hide-chat-window'(): void
   'toggle-chat-window'(): { visible: boolean; error?: string }
@@ -66,6 +69,8 @@ export type PageMessages = {
     'file-transfer-message': [chunk: unknown]
   }
   chat: {
+    /** The page can outlive a session, and goes on with the next one in its room. */
+    'session-started': [orvelleId: string]
     'chat-messages-batch': [records: RoutedChatRecord[]]
     'chat-message-edited': [edit: RemoteEdit]
     'chat-message-deleted': [deletion: RemoteDeletion]
@@ -73,8 +78,6 @@ export type PageMessages = {
     'request-chat-session-stats': []
   }
   background: {
-    'chat-message-edited': [edit: ChatMessage]
-    'chat-message-deleted': [messageId: string]
     'webrtc-file-transfer-metadata': [request: MetadataToSend]
     'webrtc-file-transfer-data': [request: ChunkToSend]
     'webrtc-file-transfer-complete': [request: CompletionToSend]

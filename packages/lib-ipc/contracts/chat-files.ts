@@ -17,7 +17,10 @@ export const chatFiles = service('chat-files', {
   move: call<(from: string, to: string) => Promise<void>>(),
   /** A missing file is not an error. */
   remove: call<(path: string) => Promise<void>>(),
-  /** Opens the file with the system's default program; returns the system's error text, or "". */
+  /**
+   * Opens the file with the system's default program, or shows a file in its folder that is a program itself. Returns the
+   * system's error text, or "".
+   */
   open: call<(path: string) => Promise<string>>(),
 })
 export type ChatFiles = Api<typeof chatFiles>

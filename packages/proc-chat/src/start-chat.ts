@@ -17,9 +17,9 @@ export function startChat(scope: Scope, roomName: string, orvelleId: string): vo
   const history = useHistory()
   const recording = useRecording()
   void history.openRoom(roomName, orvelleId)
-  subscribeToHub(scope)
+  subscribeToHub(scope, orvelleId)
   subscribeToPage(scope)
-  logger.errorIfFails('Failed to construct sessionId', useIdentity().constructSessionId(orvelleId))
+  joinSession(orvelleId)
 
   // No component is unmounted when the page unloads.
   const tearDown = () => {
@@ -29,8 +29,22 @@ export function startChat(scope: Scope, roomName: string, orvelleId: string): vo
   addEventListener('pagehide', tearDown, { signal: scope.signal })
 }
 
-function subscribeToHub(scope: Scope): void {
+function joinSession(orvelleId: string): void {
+  logger.errorIfFails('Failed to construct sessionId', useIdentity().constructSessionId(orvelleId))
+}
+
+function subscribeToHub(scope: Scope, orvelleId: string): void {
   const [conversation, inbox, statistics] = [useConversation(), useInbox(), useStatistics()]
+  const reportUnread = () => hub.send('update-chat-badge-count', conversation.unreadCount)
+  scope.add(watch(() => conversation.unreadCount, reportUnread))
+  scope.add(
+    hub.on('session-started', (startedIn) => {
+      if (startedIn !== orvelleId) return // The page is about to be loaded for the other room.
+      joinSession(orvelleId)
+      statistics.restart()
+      reportUnread() // The session window is a new one.
+    }),
+  )
   scope.add(hub.on('chat-messages-batch', inbox.takeBatch))
   scope.add(hub.on('chat-message-injected', inbox.takeInjected))
   scope.add(hub.on('request-chat-session-stats', statistics.report))
@@ -43,9 +57,6 @@ function subscribeToHub(scope: Scope): void {
     hub.on('chat-message-deleted', ({ messageId: id, from }) => inbox.takeChange({ kind: 'deletion', id, from })),
   )
   hub.send('chat-page-subscribed')
-
-  const reportUnread = (count: number) => hub.send('update-chat-badge-count', count)
-  scope.add(watch(() => conversation.unreadCount, reportUnread))
 }
 
 function subscribeToPage(scope: Scope): void {

@@ -13,13 +13,18 @@ export interface ChatMessage {
 
 /** A chat text, edit, deletion or piece of a file on its way to the chat window. */
 export interface RoutedChatRecord {
+  /** The sender's endpoint id. */
   participantId: string
+  /** The sender's account, if the conference server vouches for it. */
+  authorId?: string
   message: string
   timestamp: string
   nickname: string
   isGuest?: boolean
   messageId: string
+  /** The local user's endpoint id and account. */
   currentUserId: string
+  currentAuthorId?: string
   replyToMessageId?: string
   replyContext?: ChatReplyContext
   sessionId?: string

@@ -1,5 +1,6 @@
-/** The clipboard's first picture, named after the present moment. */
+/** The clipboard's first picture, named after the present moment. A spreadsheet's picture of its cells doesn't count. */
 export function pastedImage({ clipboardData }: ClipboardEvent): File | undefined {
+  if (clipboardData?.getData('text/plain')) return undefined
   const file = [...(clipboardData?.items ?? [])].find(({ type }) => type.startsWith('image/'))?.getAsFile()
   if (!file) return undefined
   const time = new Date().toISOString().replace(/[:.]/g, '-')

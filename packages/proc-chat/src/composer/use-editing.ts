@@ -13,6 +13,8 @@ import {
 } from './text-edits.ts'
 
 const markupKeys: Record<string, Markup | undefined> = { b: 'bold', i: 'italic', '`': 'code' }
+/** With Shift, these belong to the application's menu. */
+const letter = /^[a-z]$/
 
 /** Carries out the text edits on the composer's field, and gives its keys their meaning. */
 export function useEditing(field: Readonly<Ref<HTMLTextAreaElement | null>>, send: () => void) {
@@ -49,6 +51,7 @@ export function useEditing(field: Readonly<Ref<HTMLTextAreaElement | null>>, sen
   function actionOf(event: KeyboardEvent): (() => void) | undefined {
     const key = event.key.toLowerCase()
     if (event.ctrlKey || event.metaKey) {
+      if (event.shiftKey && letter.test(key)) return undefined
       const markup = markupKeys[key]
       return markup ? () => format(markup) : { l: toggleBulletList, enter: send }[key]
     }

@@ -32,4 +32,5 @@ const iconFrom = (table: IconTable) => (file: FileLike) =>
 
 export const fileIcon = iconFrom(messageIcons)
 export const thumbnailIcon = iconFrom(thumbnailIcons)
-export const isImage = ({ type }: FileLike): boolean => type.startsWith('image/')
+/** A drawing of a few lines can keep the engine busy for hours, so that only pictures made of pixels are shown. */
+export const hasPreview = ({ type }: FileLike): boolean => type.startsWith('image/') && !/svg/i.test(type)

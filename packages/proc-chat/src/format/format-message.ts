@@ -1,12 +1,17 @@
 import { escapeHtml } from '@orvelle/lib-base/text.ts'
+import { parseEmojiShortcodes } from '../emoji/shortcodes.ts'
 import { findAddresses, linkTag, replaceLinks } from './links.ts'
-import { codeBlock, withEmphasis, withLines, withoutBreakAfterBlocks } from './markup.ts'
+
+const indentPerLevelPx = 20
 
 /** The placeholder for a finished piece. A message can't forge it, since "<" is escaped first. */
 const placeholder = /<(\d+)>/g
 
-/** The HTML of a message body. The text comes from peers: all markup in the result is our own. */
-export function formatMessage(text: string): string {
+/**
+ * The HTML of a message body. The text comes from peers: all markup in the result is our own. The composer's preview
+ * also shows the emoji of shortcodes, and every empty line.
+ */
+export function formatMessage(text: string, isPreview = false): string {
   const pieces: { html: string; source: string }[] = []
   const setAside = (html: string, source: string) => `<${pieces.push({ html, source }) - 1}>`
   const restore = (html: string, form: 'html' | 'source'): string =>
@@ -22,10 +27,12 @@ export function formatMessage(text: string): string {
   const withoutCode = escapeHtml(text)
     .replace(/```([^]*?)```/g, (source, code: string) => setAside(codeBlock(code), source))
     .replace(/`(.*?)`/g, (source, code: string) => setAside(`<code>${code}</code>`, source))
-  const linked = withEmphasis(withoutCode)
+  const linked = withEmphasis(isPreview ? parseEmojiShortcodes(withoutCode) : withoutCode)
     .replace(/.+/g, (line) => replaceLinks(line, link))
     .replace(/<[^>]*>|[^\s<]+/g, (token) => (token.startsWith('<') ? token : withAutoLinks(token)))
-  return withoutBreakAfterBlocks(restore(withLines(linked).replaceAll('<br><br>', '<br>'), 'html'))
+  const lines = withLines(linked)
+  const html = restore(isPreview ? lines : lines.replaceAll('<br><br>', '<br>'), 'html')
+  return html.replaceAll('</pre><br>', '</pre>') // A code block ends its line by itself.
 }
 
 function withAutoLinks(escapedWord: string): string {
@@ -38,4 +45,20 @@ function withAutoLinks(escapedWord: string): string {
     done = end
   }
   return html + escapeHtml(word.slice(done))
+}
+
+const withEmphasis = (text: string): string =>
+  text.replace(/\*\*(.*?)\*\*/g, '<strong>$1</strong>').replace(/\*(.*?)\*/g, '<em>$1</em>')
+
+/** The line break after the opening fence belongs to the fence. */
+const codeBlock = (code: string): string => `<pre><code>${code.replace(/^\n/, '')}</code></pre>`
+
+/** Consecutive bullet lines become one list, and every other line ends with a break. */
+function withLines(html: string): string {
+  const lines = html.split('\n').map((line) => {
+    const [, indent, item] = /^(\s*)[•*-]\s(.+)$/.exec(line) ?? []
+    if (indent === undefined) return `${line}<br>`
+    return `<ul><li style="margin-left: ${Math.floor(indent.length / 2) * indentPerLevelPx}px">${item}</li></ul>`
+  })
+  return lines.join('').replaceAll('</ul><ul>', '')
 }

@@ -26,7 +26,7 @@ test.each(['[REPLY-META:{broken}] a', '[ATTACHMENT-META:[broken]] a', '[REPLY-ME
 })
 
 test("a peer's attachment keeps only its known fields of the right type", () => {
-  const { attachments } = readMarkers('[ATTACHMENT-META:[{"name":"a","size":"1","filePath":"/x","url":"u"},7]]')
+  const { attachments } = readMarkers('[ATTACHMENT-META:[{"name":"\u202ea","size":"1","filePath":"/x","url":"u"},7]]')
   expect(attachments).toEqual([{ id: '', name: 'a', size: 0, type: '' }])
 })
 

@@ -1,6 +1,6 @@
 import { matchAttachments, withReceivedFile } from './match-attachments.ts'
 import { type Message, type MessageAttachment, now, type Quote, quoteOf } from './message.ts'
-import type { ReceivedText } from './read-record.ts'
+import type { ReceivedText, Sender } from './read-record.ts'
 import { replyPreview } from './reply-preview.ts'
 
 const genericFileText = '📎 Shared a file:'
@@ -8,8 +8,9 @@ const genericFileText = '📎 Shared a file:'
 /** Whether a chat text has tied the message to its sender. */
 const isClaimed = (message: Message) => message.participantId !== undefined && !message.isAwaitingText
 
-export const mayChange = (message: Message, participantId: string): boolean =>
-  isClaimed(message) && message.participantId === participantId
+/** A sender's account outlasts the join; without one, only the endpoint that has sent the message counts. */
+export const mayChange = (message: Message, { from, authorId }: Sender): boolean =>
+  isClaimed(message) && (message.authorId && authorId ? message.authorId === authorId : message.participantId === from)
 
 /** The list with the texts of a batch. Known ids merge in place; new messages make it sort by time. */
 export function withTexts(messages: readonly Message[], texts: ReceivedText[], sessionId: string): Message[] {
@@ -23,11 +24,12 @@ export function withTexts(messages: readonly Message[], texts: ReceivedText[], s
 }
 
 function messageOf(received: ReceivedText, listed: Map<string, Message>, sessionId: string): Message {
-  const { id, from, nickname, deviceId, timestamp, text, reply, attachments } = received
+  const { id, from, authorId, nickname, deviceId, timestamp, text, reply, attachments } = received
   return {
     id,
     sender: nickname || from,
     participantId: from,
+    authorId,
     text,
     timestamp,
     sessionId,
@@ -49,8 +51,8 @@ function replyTarget(reply: ReceivedText['reply'], listed: Map<string, Message>)
 
 /** The echo of an own message, a replay, or the text of a file that came first. */
 function merged(message: Message, received: ReceivedText, sessionId: string): Message {
-  const { from, nickname, deviceId, text, reply, attachments: placeholders } = received
-  if (isClaimed(message) && !mayChange(message, from)) return message
+  const { from, authorId, nickname, deviceId, text, reply, attachments: placeholders } = received
+  if (isClaimed(message) && !mayChange(message, received)) return message
   // A file that somebody else has sent under this id doesn't belong to the message.
   const known = (message.participantId ?? from) === from ? message.attachments : []
   return {
@@ -62,6 +64,7 @@ function merged(message: Message, received: ReceivedText, sessionId: string): Me
     sessionId: message.sessionId || sessionId,
     senderDeviceId: message.senderDeviceId ?? deviceId,
     participantId: from,
+    authorId,
     isAwaitingText: undefined,
   }
 }

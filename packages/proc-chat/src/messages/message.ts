@@ -1,4 +1,5 @@
 import { lenient, replyContext, textOrEmpty } from '@orvelle/lib-conference/chat/chat-wire-message.ts'
+import { fileName } from '@orvelle/lib-ipc/peer/message-fields.ts'
 import * as v from 'valibot'
 
 /** The sender of a message that was written here, until its echo brings the name that the others see. */
@@ -23,7 +24,7 @@ export const timeOrNow = v.fallback(time, now)
 /** All that a peer may say about an attachment. */
 export const announcedAttachment = v.object({
   id: textOrEmpty,
-  name: textOrEmpty,
+  name: v.fallback(fileName, ''),
   size: v.fallback(v.pipe(v.number(), v.finite(), v.minValue(0)), 0),
   type: textOrEmpty,
   isVoiceMessage: lenient(v.boolean()),
@@ -51,8 +52,10 @@ export const storedMessage = v.object({
   timestamp: time,
   sessionId: optionalText,
   senderDeviceId: optionalText,
-  /** The sender's endpoint id; only that participant may change the message. */
+  /** The sender's endpoint id in that session. */
   participantId: optionalText,
+  /** The sender's account. Messages of earlier versions have none. */
+  authorId: optionalText,
   /** A received file has made the message, and its chat text hasn't come yet. */
   isAwaitingText: lenient(v.boolean()),
   attachments: lenient(v.array(attachment)),

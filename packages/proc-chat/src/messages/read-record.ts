@@ -9,8 +9,10 @@ const routedRecord = v.object({
   participantId: v.pipe(v.string(), v.nonEmpty()),
   message: v.optional(v.string(), ''),
   messageId: v.optional(v.string()),
-  /** Our own endpoint id. */
+  authorId: lenient(v.string()),
+  /** Our own endpoint id and account. */
   currentUserId: lenient(v.string()),
+  currentAuthorId: lenient(v.string()),
   nickname: lenient(v.string()),
   timestamp: timeOrNow,
 })
@@ -21,10 +23,15 @@ const claimsKnownKind = v.union([
   v.object({ event: v.pipe(v.string(), v.startsWith('FILE_TRANSFER_')) }),
 ])
 
-export interface ReceivedText {
+/** Who has sent something: an endpoint, which is new with each join, of an account that the server may vouch for. */
+export interface Sender {
+  from: string
+  authorId?: string
+}
+
+export interface ReceivedText extends Sender {
   kind: 'text'
   id: string
-  from: string
   nickname?: string
   deviceId?: string
   timestamp: string
@@ -34,8 +41,7 @@ export interface ReceivedText {
   attachments?: MessageAttachment[]
 }
 
-export type ReceivedChange =
-  { kind: 'edit'; id: string; from: string; text: string } | { kind: 'deletion'; id: string; from: string }
+export type ReceivedChange = Sender & { id: string } & ({ kind: 'edit'; text: string } | { kind: 'deletion' })
 
 export interface ReceivedFilePart {
   kind: 'file'
@@ -50,23 +56,33 @@ export type Received = ReceivedText | ReceivedChange | ReceivedFilePart
 export function readRecord(input: unknown): Received | undefined {
   const parsed = v.safeParse(routedRecord, input)
   if (!parsed.success) return undefined
-  const { participantId: from, messageId, currentUserId, nickname, timestamp } = parsed.output
+  const {
+    participantId: from,
+    authorId,
+    messageId,
+    currentUserId,
+    currentAuthorId,
+    nickname,
+    timestamp,
+  } = parsed.output
+  const sender = { from, authorId }
   const { text, deviceId: claimedDeviceId } = readDeviceMarker(parsed.output.message)
   // The device id makes a message the user's own, and any member can copy it.
-  const deviceId = from === currentUserId ? claimedDeviceId : undefined
+  const isOurs = from === currentUserId || (authorId !== undefined && authorId === currentAuthorId)
+  const deviceId = isOurs ? claimedDeviceId : undefined
 
   const json = parseJson(text)
   const payload = parseFileTransferMessage(json)
   if (payload) return { kind: 'file', from, senderName: nickname || from, payload }
   const wire = parseChatMessage(json)
   if (!wire && v.is(claimsKnownKind, json)) return undefined
-  if (wire?.type === 'chat-edit') return { kind: 'edit', id: wire.originalMessageId, from, text: wire.newText }
-  if (wire?.type === 'chat-delete') return { kind: 'deletion', id: wire.originalMessageId, from }
+  if (wire?.type === 'chat-edit') return { kind: 'edit', id: wire.originalMessageId, ...sender, text: wire.newText }
+  if (wire?.type === 'chat-delete') return { kind: 'deletion', id: wire.originalMessageId, ...sender }
 
   const id = wire?.id || messageId
   if (!id) return undefined
   const body = readMarkers(wire?.text ?? text)
-  return { kind: 'text', id, from, nickname, deviceId, timestamp, ...body, reply: body.reply ?? replyOf(wire) }
+  return { kind: 'text', id, ...sender, nickname, deviceId, timestamp, ...body, reply: body.reply ?? replyOf(wire) }
 }
 
 const replyOf = (wire?: Extract<ChatWireMessage, { type: 'chat-text' }>) =>

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { MemoryFiles } from '../testing/memory-files.ts'
+import { MemoryFiles } from './memory-files.ts'
 import { message, today } from '../testing/samples.ts'
 import { ChatStorage } from './chat-storage.ts'
 

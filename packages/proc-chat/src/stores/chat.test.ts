@@ -1,7 +1,7 @@
 import type { ChatMessage } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { MemoryFiles } from '../testing/memory-files.ts'
+import { MemoryFiles } from '../storage/memory-files.ts'
 import { chunk, message, record, today } from '../testing/samples.ts'
 import { useAttachments } from './attachments.ts'
 import { useComposer } from './composer.ts'
@@ -19,10 +19,13 @@ const { hub, session, conference } = vi.hoisted(() => ({
   hub: { ask: vi.fn(async () => true), send: vi.fn() },
   session: {
     sendChatMessage: vi.fn(async (_request: ChatMessage) => true),
-    getDeviceId: async () => 'device',
+    getDeviceId: vi.fn(async (): Promise<string | null> => 'device'),
     getJitsiMeetingUniqueId: vi.fn(async (): Promise<string | null> => 'meeting'),
   },
-  conference: { isFileTransferAvailable: vi.fn(async () => true) },
+  conference: {
+    isFileTransferAvailable: vi.fn(async () => true),
+    getCurrentParticipants: vi.fn(async () => ['me', 'bob'].map((participantId) => ({ participantId }))),
+  },
 }))
 vi.mock('../clients.ts', () => ({ hub, session: () => session, conference: () => conference, files: () => files }))
 
@@ -83,6 +86,18 @@ test('what is on its way during a switch goes into the former room, and the list
   expect(['a', 'b', 'c'].map((room) => files.idsIn(dayFile(room)))).toEqual([['in a', id], ['in b'], []])
 })
 
+test('a message that is still on its way is listed when its room is shown again', async () => {
+  await enter()
+  const answer = Promise.withResolvers<boolean>()
+  session.sendChatMessage.mockReturnValueOnce(answer.promise)
+  void send('sent')
+  await useHistory().openRoom('b')
+  await useHistory().openRoom('a')
+  answer.resolve(true)
+  await pass(1000)
+  expect(listed()).toEqual(['sent'])
+})
+
 test('only its sender changes a message, and the next one after a deletion counts as unread', async () => {
   await enter()
   const edit = (id: string) => ({ type: 'chat-edit', originalMessageId: id, newText: 'edited' })
@@ -101,22 +116,71 @@ test('only its sender changes a message, and the next one after a deletion count
   expect(useConversation().unreadCount).toBe(1)
 })
 
+test('a sender is known by the account after another join, and only then by the endpoint', async () => {
+  await enter()
+  const deletion = (id: string) => ({ type: 'chat-delete', originalMessageId: id })
+  const sent = ['by account', 'by endpoint'].map((id) =>
+    record(id, id, { authorId: id.startsWith('by a') ? 'A' : undefined }),
+  )
+  useInbox().takeBatch([
+    ...sent,
+    record('x', deletion('by account'), { authorId: 'E' }),
+    record('x', deletion('by endpoint'), { participantId: 'ann2', authorId: 'A' }),
+  ])
+  await pass(50)
+  expect(listed()).toEqual(['by account', 'by endpoint'])
+  useInbox().takeBatch([record('x', deletion('by account'), { participantId: 'ann2', authorId: 'A' })])
+  await pass(50)
+  expect(listed()).toEqual(['by endpoint'])
+})
+
+test.each([
+  ['sent now', { participantId: 'me', sessionId: 'meeting' }, 2, ''],
+  ['of an earlier join', { participantId: 'old', authorId: 'A' }, 2, ''],
+  ['of an earlier version', { participantId: 'old' }, 2, 'Edit could not be sent to the others'],
+  ['of an earlier session', { authorId: 'A' }, 1, 'Nobody else is here, so the others may keep the message as it was'],
+  ['that the conference refuses', { authorId: 'A' }, 0, 'Edit could not be sent to the others'],
+])('the edit of a message %s: %j with %i present says %j', async (_case, more, count, toast) => {
+  await enter()
+  useConversation().put(message('m', more))
+  const present = ['me', 'bob'].slice(0, count).map((participantId) => ({ participantId }))
+  conference.getCurrentParticipants.mockResolvedValueOnce(present)
+  hub.ask.mockResolvedValueOnce(count > 0)
+  useOutbox().editMessage('m', 'new')
+  await pass(0)
+  expect([listed(), useNotices().toast]).toEqual([['new'], toast])
+})
+
+test('each session in a room has its own id, and a first join that failed leaves no trace', async () => {
+  session.getJitsiMeetingUniqueId.mockResolvedValue(null)
+  session.getDeviceId.mockResolvedValue(null)
+  void enter()
+  await pass(10_000)
+  session.getJitsiMeetingUniqueId.mockResolvedValue('second')
+  session.getDeviceId.mockResolvedValue('device')
+  await useIdentity().constructSessionId('r')
+  await send('mine')
+  expect(useConversation().messages).toMatchObject([{ sessionId: 'second', senderDeviceId: 'device' }])
+  expect(hub.send.mock.calls).toEqual([['session-id-ready', 'second']])
+})
+
 test("nobody can end or fill another member's transfer", async () => {
   await enter()
   const failure = { event: 'FILE_TRANSFER_COMPLETE', fileId: 'f', success: false }
-  const fromEve = [chunk(1, 'x'), failure].map((part) => record('x', part, { participantId: 'eve' }))
-  useInbox().takeBatch([record('x', chunk(0, 'a')), ...fromEve, record('x', chunk(1, 'b'))])
+  const [planted, ended] = [chunk(0, 'x'), failure].map((part) => record('x', part, { participantId: 'eve' }))
+  useInbox().takeBatch([planted, record('x', chunk(0, 'a')), ended, record('x', chunk(1, 'b'))])
   await vi.waitFor(() => expect(useConversation().messages).toMatchObject([{ sender: 'Ann', participantId: 'ann' }]))
   expect(files.texts.get(useConversation().messages[0]!.attachments![0]!.filePath!)).toBe('ab')
 })
 
 test('a copied device marker makes no message ours', async () => {
   await enter()
-  const marked = (participantId: string) =>
-    record(participantId, '[DEVICE-ID:device]hi', { participantId, currentUserId: 'me' })
-  useInbox().takeBatch([marked('me'), marked('eve')])
+  const local = { currentUserId: 'me', currentAuthorId: 'A' }
+  const marked = (participantId: string, authorId?: string) =>
+    record(participantId, '[DEVICE-ID:device]hi', { participantId, authorId, ...local })
+  useInbox().takeBatch([marked('me'), marked('eve', 'E'), marked('my former join', 'A')])
   await pass(0)
-  expect(useConversation().messages.map(useIdentity().isOwn)).toEqual([true, false])
+  expect(useConversation().messages.map(useIdentity().isOwn)).toEqual([true, false, true])
 })
 
 test.each([
@@ -128,6 +192,24 @@ test.each([
   useInbox().takeBatch(senders.map((participantId, id) => record('x', { ...part, fileId: `${id}` }, { participantId })))
   await pass(40_000)
   expect(listed()).toHaveLength(4 + 1)
+  useNotices().closeBox(true)
+  expect(useNotices().box).toBeUndefined()
+})
+
+test('beyond 200 MB of received files the chat asks before it saves more', async () => {
+  await enter()
+  vi.spyOn(File.prototype, 'size', 'get').mockReturnValue(100_000_000)
+  const savedCount = async (...messageIds: string[]) => {
+    const parts = messageIds.flatMap((id) => [0, 1].map((index) => chunk(index, 'x', { fileId: id, messageId: id })))
+    useInbox().takeBatch(parts.map((part) => record('x', part)))
+    await pass(100)
+    return files.texts.size - 1 // Without the day file.
+  }
+  expect(await savedCount('a', 'b', 'c')).toBe(2)
+  expect(listed()).toHaveLength(3)
+  useNotices().closeBox(true)
+  await pass(0)
+  expect(await savedCount('d')).toBe(3)
 })
 
 test('a send takes its text and files at once, and an echo that overtakes it makes no second entry', async () => {

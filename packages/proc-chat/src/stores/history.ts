@@ -1,3 +1,4 @@
+import { ensureValue } from '@orvelle/lib-base/ensure-value.ts'
 import type { End } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { useScope } from '@orvelle/lib-components/use-scope.ts'
@@ -21,6 +22,7 @@ export const useHistory = defineStore('history', () => {
   const roomName = ref('')
   const isLoading = ref(true)
   const turns = new SerialTaskQueue()
+  const opened = new Map<string, ChatStorage>()
   let orvelleId = ''
   let current: ChatStorage | undefined
   let cancelSave: End | undefined
@@ -31,9 +33,15 @@ export const useHistory = defineStore('history', () => {
   const inTurn = (task: () => unknown): Promise<unknown> =>
     logger.errorIfFails('Failed to change the conversation', turns.add(task))
 
+  /** One for each folder, as it orders the writes, and a message on its way to a room must find it when it is back. */
+  function storageOf(name: string, id: string): ChatStorage {
+    const room = new ChatStorage(files(), name, id)
+    return ensureValue(opened, room.roomPath, () => room)
+  }
+
   /** Shows the room's history in place of the list. What has arrived until now still goes to the former room. */
   function openRoom(name: string, id = orvelleId): Promise<unknown> {
-    const room = new ChatStorage(files(), name, id)
+    const room = storageOf(name, id)
     current ??= room
     orvelleId = id
     roomName.value = name

@@ -44,10 +44,10 @@ export const useInbox = defineStore('inbox', () => {
       const { kind, id, from } = change
       const message = conversation.find(id)
       if (!message) return
-      if (!mayChange(message, from)) return logger.warn("Dropped a change to another's message", { kind, id, from })
+      if (!mayChange(message, change)) return logger.warn("Dropped a change to another's message", { kind, id, from })
       if (kind === 'edit') {
         conversation.put({ ...message, text: change.text, isEdited: true })
-        return history.saveAll()
+        return history.saveSoon()
       }
       const storage = history.storage()
       conversation.remove(id)

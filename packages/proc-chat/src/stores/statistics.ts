@@ -39,11 +39,15 @@ export const useStatistics = defineStore('statistics', () => {
     }
   }
 
+  function restart(): void {
+    counters = newCounters()
+  }
+
   async function report(): Promise<void> {
     const { sessionStartTime, attachmentsTotalSize, voiceMessagesSent, voiceMessagesTotalDurationSecs, ...counts } =
       counters
     const sessionDurationMs = Date.now() - sessionStartTime
-    counters = newCounters()
+    restart()
     await history.savePending()
     const sizes = await logger.errorIfFails('Failed to get storage info for telemetry', history.storage().sizes())
     hub.send('chat-session-stats', {
@@ -58,5 +62,5 @@ export const useStatistics = defineStore('statistics', () => {
     })
   }
 
-  return { count, countSent, report }
+  return { count, countSent, restart, report }
 })

@@ -3,6 +3,7 @@ import type { FileTransferMessage, PeerMessage } from '@orvelle/lib-ipc/peer/pee
 import { maxBy } from 'es-toolkit'
 import { logger } from '../logger.ts'
 
+const memberLogger = logger.oncePerSecond()
 const transferTimeoutMs = 30_000
 const timeoutCheckMs = transferTimeoutMs + 5000
 const sweepIntervalMs = 60_000
@@ -31,6 +32,7 @@ interface IncomingTransfer {
 export class FileReassembly {
   readonly #scope: Scope
   readonly #listener: ReassemblyListener
+  /** By sender and file id, since every member learns the ids of the others' files. */
   readonly #transfers = new Map<string, IncomingTransfer>()
   /** The files that were reported as joined in the middle a short while ago, with their senders. */
   readonly #reported = new Map<string, string>()
@@ -39,42 +41,42 @@ export class FileReassembly {
     this.#scope = scope
     this.#listener = listener
     scope.every(sweepIntervalMs, () => {
-      for (const [fileId, transfer] of this.#transfers) {
-        if (silenceMs(transfer) > 2 * transferTimeoutMs) this.#transfers.delete(fileId)
+      for (const [key, transfer] of this.#transfers) {
+        if (silenceMs(transfer) > 2 * transferTimeoutMs) this.#transfers.delete(key)
       }
     })
   }
 
-  handle(message: FileTransferMessage): void {
+  handle(message: FileTransferMessage, senderId: string): void {
+    const { fileId } = message
+    const key = `${senderId} ${fileId}`
     try {
-      if (message.event === 'FILE_TRANSFER_CHUNK') this.#takeChunk(message)
-      else if (message.event === 'FILE_TRANSFER_METADATA') this.#takeMetadata(message)
+      if (message.event === 'FILE_TRANSFER_CHUNK') this.#takeChunk(key, message)
+      else if (message.event === 'FILE_TRANSFER_METADATA') this.#takeMetadata(key, message)
       // A successful completion can overtake chunks, so it changes nothing.
       else if (!message.success) throw new Error(message.error ?? 'Transfer failed')
     } catch (error) {
-      const { fileId } = message
-      if (this.#transfers.delete(fileId)) logger.warn('File receive failed', { fileId, error: String(error) })
+      if (this.#transfers.delete(key)) memberLogger.warn('File receive failed', { fileId, error: String(error) })
     }
   }
 
-  #takeMetadata(description: FileDescription): void {
-    const { fileId } = description
-    if (this.#transfers.has(fileId)) return
-    const transfer = this.#open(description)
+  #takeMetadata(key: string, description: FileDescription): void {
+    if (this.#transfers.has(key)) return
+    const transfer = this.#open(key, description)
     this.#scope.after(timeoutCheckMs, () => {
-      if (this.#transfers.get(fileId) !== transfer || silenceMs(transfer) <= transferTimeoutMs) return
-      this.#transfers.delete(fileId)
+      if (this.#transfers.get(key) !== transfer || silenceMs(transfer) <= transferTimeoutMs) return
+      this.#transfers.delete(key)
       this.#listener.onTimeout(description, transfer.chunks.size)
     })
   }
 
-  #takeChunk(chunk: Chunk): void {
-    const { fileId, chunkIndex, chunkData } = chunk
-    const open = this.#transfers.get(fileId)
+  #takeChunk(key: string, chunk: Chunk): void {
+    const { chunkIndex, chunkData } = chunk
+    const open = this.#transfers.get(key)
     if (chunkIndex >= (open?.description ?? chunk).totalChunks) return
-    if (!open && chunkIndex > 0) return this.#reportJoin(chunk)
+    if (!open && chunkIndex > 0) return this.#reportJoin(key, chunk)
 
-    const transfer = open ?? this.#open(chunk)
+    const transfer = open ?? this.#open(key, chunk)
     const { description, chunks } = transfer
     transfer.lastChunkTime = Date.now()
     if (chunks.has(chunkIndex)) return
@@ -88,25 +90,25 @@ export class FileReassembly {
       throw new Error(`File size mismatch: expected ${fileSize}, got ${transfer.receivedBytes}`)
     }
     if (!isComplete) return
-    this.#transfers.delete(fileId)
+    this.#transfers.delete(key)
     const parts = Array.from({ length: totalChunks }, (_part, index) => chunks.get(index)!)
     this.#listener.onFile(new File(parts, fileName, { type: fileType }), description)
   }
 
-  #open(description: FileDescription): IncomingTransfer {
-    const ofSender = [...this.#transfers.values()].filter((open) => open.description.senderId === description.senderId)
-    if (ofSender.length >= maxFilesPerSender) this.#transfers.delete(maxBy(ofSender, silenceMs)!.description.fileId)
+  #open(key: string, description: FileDescription): IncomingTransfer {
+    const ofSender = [...this.#transfers].filter(([, open]) => open.description.senderId === description.senderId)
+    if (ofSender.length >= maxFilesPerSender) this.#transfers.delete(maxBy(ofSender, ([, open]) => silenceMs(open))![0])
     const transfer = { description, chunks: new Map(), receivedBytes: 0, lastChunkTime: Date.now() }
-    this.#transfers.set(description.fileId, transfer)
+    this.#transfers.set(key, transfer)
     return transfer
   }
 
-  #reportJoin(chunk: Chunk): void {
-    const { fileId, senderId } = chunk
+  #reportJoin(key: string, chunk: Chunk): void {
+    const { senderId } = chunk
     const reportedCount = [...this.#reported.values()].filter((id) => id === senderId).length
-    if (this.#reported.has(fileId) || reportedCount >= maxFilesPerSender) return
-    this.#reported.set(fileId, senderId)
-    this.#scope.after(transferTimeoutMs, () => this.#reported.delete(fileId))
+    if (this.#reported.has(key) || reportedCount >= maxFilesPerSender) return
+    this.#reported.set(key, senderId)
+    this.#scope.after(transferTimeoutMs, () => this.#reported.delete(key))
     this.#listener.onMidTransferJoin(chunk)
   }
 }

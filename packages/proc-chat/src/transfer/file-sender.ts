@@ -1,7 +1,7 @@
 import { timedId } from '@orvelle/lib-base/text.ts'
 import type { FileTransferChunk } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { FileTransferConstants } from '@orvelle/lib-ipc/peer/file-transfer-constants.ts'
-import { delay } from 'es-toolkit'
+import { delay, Semaphore } from 'es-toolkit'
 import { megabytes } from '../format/labels.ts'
 import { currentUser } from '../messages/message.ts'
 
@@ -17,22 +17,28 @@ export interface TransferBridge {
 /** Cuts files into chunks and paces them. Every chunk describes its file, so no message goes ahead of them. */
 export class FileSender {
   readonly #bridge: TransferBridge
-  #runningCount = 0
+  readonly #places = new Semaphore(MAX_CONCURRENT_TRANSFERS)
 
   constructor(bridge: TransferBridge) {
     this.#bridge = bridge
   }
 
+  /** Waits for its turn while others are being sent. */
   async sendFile(file: File, messageId: string, onProgress: (percentage: number) => void): Promise<void> {
     if (file.size > MAX_FILE_SIZE) {
       throw new Error(`File too large (${megabytes(file.size)} MB). Maximum file size is 5 MB.`)
     }
-    await whenConnected(this.#bridge.isAvailable())
-    if (this.#runningCount >= MAX_CONCURRENT_TRANSFERS) {
-      throw new Error(`Maximum concurrent transfers (${MAX_CONCURRENT_TRANSFERS}) reached`)
+    await this.#places.acquire()
+    try {
+      await whenConnected(this.#bridge.isAvailable())
+      await this.#send(file, messageId, onProgress)
+    } finally {
+      this.#places.release()
     }
+  }
+
+  async #send(file: File, messageId: string, onProgress: (percentage: number) => void): Promise<void> {
     const transferId = timedId('file', '_')
-    this.#runningCount++
     try {
       await this.#sendChunks(file, { transferId, messageId }, onProgress)
       // The relay doesn't report what the conference has dropped, so ask whether it is still connected.
@@ -41,8 +47,6 @@ export class FileSender {
     } catch (error) {
       await Promise.allSettled([this.#bridge.sendCompletion(transferId, false)])
       throw error
-    } finally {
-      this.#runningCount--
     }
   }
 

@@ -20,10 +20,14 @@ interface Queue {
 export class ParticipantQueues {
   readonly #scope: Scope
   readonly #memoryPerParticipant: number
-  readonly #deliver: (message: FileTransferMessage) => void
+  readonly #deliver: (message: FileTransferMessage, participantId: string) => void
   readonly #queues = new Map<string, Queue>()
 
-  constructor(scope: Scope, memoryPerParticipant: number, deliver: (message: FileTransferMessage) => void) {
+  constructor(
+    scope: Scope,
+    memoryPerParticipant: number,
+    deliver: (message: FileTransferMessage, participantId: string) => void,
+  ) {
     this.#scope = scope
     this.#memoryPerParticipant = memoryPerParticipant
     this.#deliver = deliver
@@ -46,16 +50,16 @@ export class ParticipantQueues {
     // Metadata and completions overtake the chunks that wait.
     const firstChunk = isChunk(message) ? -1 : waiting.findIndex(isChunk)
     waiting.splice(firstChunk < 0 ? waiting.length : firstChunk, 0, message)
-    if (!queue.isBusy) this.#deliverNext(queue)
+    if (!queue.isBusy) this.#deliverNext(queue, participantId)
     return undefined
   }
 
-  #deliverNext(queue: Queue): void {
+  #deliverNext(queue: Queue, participantId: string): void {
     const message = queue.waiting.shift()
     queue.isBusy = message !== undefined
     if (!message) return
-    this.#scope.after(0, () => this.#deliverNext(queue))
-    this.#deliver(message)
+    this.#scope.after(0, () => this.#deliverNext(queue, participantId))
+    this.#deliver(message, participantId)
   }
 }
 

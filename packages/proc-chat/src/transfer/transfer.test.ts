@@ -19,11 +19,13 @@ describe('sending', () => {
   const send = (size: number) => sender.sendFile(new File([new Uint8Array(size)], 'a'), 'm', noop)
   beforeEach(() => void vi.clearAllMocks())
 
-  test('two files run at once, and a third is refused until one has ended', async () => {
-    const running = [send(8193), send(0)]
-    await expect(send(1)).rejects.toThrow('Maximum concurrent transfers (2) reached')
-    await Promise.all(running)
-    await send(1)
+  test('two files run at once, and a third waits until one has ended', async () => {
+    const first = Promise.withResolvers<boolean>()
+    bridge.sendChunk.mockReturnValueOnce(first.promise)
+    const transfers = [send(8193), send(0), send(1)]
+    await transfers[2]
+    first.resolve(true)
+    await Promise.all(transfers)
     const sent = bridge.sendChunk.mock.calls.map(([data, { isLastChunk }]) => `${data.length} ${isLastChunk}`)
     expect(sent).toEqual(['8192 false', '1 true', '1 true'])
     await expect(send(5_242_881)).rejects.toThrow('File too large (5.00 MB). Maximum file size is 5 MB.')
@@ -63,7 +65,7 @@ describe('receiving', () => {
     const reassembly = new FileReassembly(new Scope(), listener)
     for (const step of steps) {
       if (typeof step === 'number') vi.advanceTimersByTime(step)
-      else reassembly.handle(step)
+      else reassembly.handle(step, 'ann')
     }
     expect(await Promise.all(events)).toEqual(expected)
   })

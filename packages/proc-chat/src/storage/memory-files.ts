@@ -1,8 +1,10 @@
 import type { ChatFiles } from '@orvelle/lib-ipc/contracts/chat-files.ts'
 
-/** The chat-data folder in memory. */
+/** The chat-data folder in memory, for tests and for the page outside the application. */
 export class MemoryFiles implements ChatFiles {
   readonly texts = new Map<string, string>()
+  /** The attachments, which needn't be text. */
+  readonly #bytes = new Map<string, Uint8Array<ArrayBuffer>>()
 
   async ensureFolder() {}
 
@@ -13,7 +15,8 @@ export class MemoryFiles implements ChatFiles {
   }
 
   async read(path: string) {
-    return this.texts.has(path) ? new TextEncoder().encode(this.texts.get(path)) : undefined
+    const text = this.texts.get(path)
+    return text === undefined ? undefined : (this.#bytes.get(path) ?? new TextEncoder().encode(text))
   }
 
   async replace(path: string, text: string) {
@@ -22,6 +25,7 @@ export class MemoryFiles implements ChatFiles {
 
   async create(path: string, bytes: Uint8Array) {
     if (this.texts.has(path)) return undefined
+    this.#bytes.set(path, bytes.slice())
     this.texts.set(path, new TextDecoder().decode(bytes))
     return path
   }
