@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { desktop, display } from '../testing/fake-desktop.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { ScreenBounds } from '../display/screen-bounds.ts'
+import { SharingDialog } from '../sharing/sharing-dialog.ts'
 import { createFrontend, type Frontend } from './create-frontend.ts'
 
 const pages = vi.hoisted(() => ({
@@ -44,6 +45,7 @@ beforeEach(async () => {
   vi.resetAllMocks()
   vi.useFakeTimers()
   desktop.brokenKind = undefined
+  desktop.loading = Promise.resolve()
   for (const id of desktop.windows.keys()) desktop.closeWindow(id)
   desktop.displays = [display(1, 0), display(2, 1280)]
   frontend = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session)
@@ -111,6 +113,23 @@ test.each([
   await vi.advanceTimersByTimeAsync(1000)
   expect(kinds()).toEqual(expected)
 })
+
+test.each([true, false])(
+  'a sharing dialog that is asked for just before the end (%s) goes with the session',
+  async (ends) => {
+    const [scope, page] = [new Scope(), Promise.withResolvers<void>()]
+    desktop.loading = page.promise
+    const opening = new SharingDialog({
+      dialogs: frontend.dialogs,
+      shares: { read: async () => ({ shareableWindows: [] }) as never },
+      session: () => ({ scope, localUser: {} as never }),
+    }).open()
+    if (ends) scope.end()
+    page.resolve()
+    await opening
+    expect(kinds()).toEqual(ends ? ['settings'] : ['settings', 'window-sharing-dialog'])
+  },
+)
 
 test('the overlays hide between sessions, and each display that has changed gets a new one', async () => {
   const overlays = () =>

@@ -3,7 +3,7 @@ import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { EventEmitter } from 'node:events'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { auth, cloud, collection, desktop, frontend, ownWindow, showErrorBox, updater } from '../clients.ts'
+import { auth, cloud, collection, desktop, frontend, ownWindow, sessionApi, showErrorBox, updater } from '../clients.ts'
 import { ann, makeRoom } from '../testing/records.ts'
 import { useAccount } from './account.ts'
 import { useFirstRun } from './first-run.ts'
@@ -38,6 +38,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
+const stopped = { orvelle: makeRoom('hall'), sessionStartedBy: 'orvelle-list-click' } as const
 const view = () => useNavigation().currentView
 
 async function start(changes: Partial<UserProfile> = {}) {
@@ -56,6 +57,20 @@ test.each([
   expect(view()).toBe('Splash')
   await vi.advanceTimersByTimeAsync(1)
   expect(view()).toBe('Login')
+})
+
+test.each([
+  ['a session that it joins', { joinLastOrvelleOnLaunch: true }, 'hall', 'OrvelleList', 0],
+  ['a join that missing permissions stopped', { activePermissionsCheck: stopped }, null, 'PermissionsContinue', 1],
+])('a start with %s leads to the right view and window', async (_name, settings, active, expected, showings) => {
+  usePreferences().updateLocalAppSettings(settings)
+  usePreferences().localAppSettings.hasCompletedAvCheck = true
+  vi.mocked(collection().realOrvelles).mockResolvedValue([stopped.orvelle])
+  vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue(active)
+  await start()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(view()).toBe(expected)
+  expect(ownWindow.fadeIn).toHaveBeenCalledTimes(showings)
 })
 
 test('two sign-ins at once neither pass the verification nor double a subscription', async () => {
