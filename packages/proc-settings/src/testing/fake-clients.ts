@@ -20,6 +20,7 @@ export const desktop = fakeService()
 export const menus = fakeService()
 export const system = fakeService()
 export const updater = fakeService()
+export const windows = fakeService()
 export const ownWindow = fakeService()
 export const logger = Object.assign(rootLogger.namespace('test'), { info: vi.fn(), warn: vi.fn() })
 
