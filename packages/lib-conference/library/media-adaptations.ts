@@ -264,6 +264,30 @@ TraceablePeerConnection.prototype._applySenderVideoConstraints = function (frame
             }`,
     },
   ],
+  "the meter of the microphone's level opens no speakers": [
+    {
+      file: 'modules/statistics/LocalStatsCollector.js',
+      find: 'context = new AudioContext();',
+      replace: `context = new AudioContext({ sinkId: { type: 'none' }, latencyHint: 'playback' });`,
+    },
+  ],
+  // Chromium stops the page for each look at a receiver.
+  'levels are read only from voices that can be heard': [
+    {
+      file: peerConnection,
+      find: '    const audioReceivers = speakerList.length\n',
+      replace: `    if (this.rtc.conference.getActivePeerConnection() !== this) return audioLevels;
+    const mutedTracks = this.getRemoteTracks(undefined, MediaType.AUDIO).filter(track => track.isMuted());
+    for (const track of mutedTracks) audioLevels[track.getSSRC()] = 0;
+    const audioReceivers = speakerList.length\n`,
+    },
+    {
+      file: peerConnection,
+      find: '    audioReceivers.forEach(remote => {\n',
+      replace: `    audioReceivers.forEach(remote => {
+        if (mutedTracks.some(({ track }) => track === remote.track)) return;\n`,
+    },
+  ],
   'a round trip of 0 ms is one': [
     {
       file: 'modules/connectivity/ConnectionQuality.js',
