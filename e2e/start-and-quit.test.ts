@@ -58,7 +58,7 @@ test('a start prints where the logs and the mails are, each new mail, and failur
   ).toEqual([
     `The logs are in ${application.folder}/Orvelle/logs`,
     expect.stringMatching(/^Local cloud ready .*outbox/),
-    expect.stringMatching(/^A new mail is in http:.*outbox/),
+    expect.stringMatching(/^A new mail is in the outbox/),
     expect.stringMatching(/\[error\] It broke$/),
   ])
 })

@@ -19,7 +19,7 @@ export function startLocalServices(settings: InstallationSettings): void {
 /** The windows only learn that the network has failed; this says why. */
 async function checkTeamServer(serverUrl: string): Promise<void> {
   try {
-    const answer = await fetch(new URL('/av/config.js', serverUrl))
+    const answer = await fetch(new URL('/google/v2/index.html', serverUrl))
     if (!answer.ok) throw new Error(`it answers with status ${answer.status}, so it may be no Orvelle server`)
   } catch (error) {
     const { message } = ((error as Error).cause ?? error) as Error

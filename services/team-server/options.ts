@@ -5,12 +5,14 @@ import { isIP, isIPv4 } from 'node:net'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { parseArgs } from 'node:util'
+import type { Certificate } from './follow-certificate.ts'
 
 export const usage = `npm run serve -- --address=https://HOST[:PORT] --cert=FILE --key=FILE
 
   --folder=FOLDER          where the data is kept (~/.local/share/orvelle-server)
   --media-address=IPV4     the address at which members reach this machine by UDP (that of HOST)
   --media-ports=FROM-TO    the UDP ports for media, two for each member of a call (21100-21299)
+  --conference-url=URL     a conference deployment on other machines, which trusts the key in FOLDER/conference.key
   --smtp=URL               smtp://[USER@]HOST[:PORT] or smtps://…; the password is ORVELLE_SMTP_PASSWORD
   --mail-from=ADDRESS      the sender of the mails (orvelle@HOST)
   --outbox-port=PORT       where the operator reads unsent mails, on this machine only (21090)`
@@ -23,6 +25,7 @@ const optionTable = {
   folder: { ...text, default: path.join(homedir(), '.local/share/orvelle-server') },
   'media-address': text,
   'media-ports': { ...text, default: '21100-21299' },
+  'conference-url': text,
   smtp: text,
   'mail-from': text,
   'outbox-port': { ...text, default: '21090' },
@@ -41,19 +44,28 @@ export async function readOptions(args: string[]) {
   if (values.smtp && !/^smtps?:\/\/([^:/@]+@)?[^/@]+$/.test(values.smtp)) {
     throw new Error('--smtp must look like smtps://USER@HOST:PORT, with the password in ORVELLE_SMTP_PASSWORD')
   }
+  const conferenceUrl = values['conference-url']
+  if (conferenceUrl && !/^https:\/\/[^/]+$/.test(conferenceUrl)) {
+    throw new Error('--conference-url must be an https address without a path')
+  }
   const [firstPort, lastPort, ...more] = values['media-ports'].split('-').map(Number)
   if (!isPort(firstPort) || !isPort(lastPort) || firstPort >= lastPort || more.length > 0) {
     throw new Error('--media-ports must be a range such as 21100-21299')
   }
+  const { cert, key } = values
+  const readTls = () => readCertificate(cert, key, address.hostname)
   const outboxPort = Number(values['outbox-port'])
   if (!isPort(outboxPort)) throw new Error('--outbox-port must be a port number')
   return {
     origin: address.origin,
     port: Number(address.port || 443),
-    tls: readCertificate(values.cert, values.key, address.hostname),
+    tls: readTls(),
+    /** Reads the certificate's files again. */
+    readTls,
     folder: path.resolve(values.folder),
     mediaAddress: await findMediaAddress(values['media-address'], address.hostname),
     mediaPorts: values['media-ports'],
+    conferenceUrl,
     smtp: values.smtp,
     mailFrom: values['mail-from'] ?? `orvelle@${address.hostname}`,
     outboxPort,
@@ -62,7 +74,7 @@ export async function readOptions(args: string[]) {
 
 const isPort = (port: number | undefined): port is number => Number.isInteger(port) && port! > 0 && port! < 65536
 
-function readCertificate(certFile: string, keyFile: string, host: string): { cert: Buffer; key: Buffer } {
+function readCertificate(certFile: string, keyFile: string, host: string): Certificate {
   const [cert, certificate] = readPem(certFile, 'certificate', (pem) => new X509Certificate(pem))
   const [key, privateKey] = readPem(keyFile, 'private key', createPrivateKey)
   if (!certificate.checkPrivateKey(privateKey)) throw new Error(`${keyFile} is not the key of ${certFile}`)

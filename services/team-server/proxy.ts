@@ -1,6 +1,7 @@
 import { type ClientRequest, type IncomingMessage, request, type ServerResponse } from 'node:http'
 import { createServer, type Server } from 'node:https'
 import { type Duplex, pipeline } from 'node:stream'
+import type { Certificate } from './follow-certificate.ts'
 
 export interface ServicePorts {
   cloud: number
@@ -10,7 +11,7 @@ export interface ServicePorts {
 const conferencePaths = /^\/(capture|av|colibri-ws)\//
 
 /** Ends TLS and passes each request on to the service on this machine that it is for. */
-export function createProxy(tls: { cert: Buffer; key: Buffer }, ports: ServicePorts): Server {
+export function createProxy(tls: Certificate, ports: ServicePorts): Server {
   return createServer({ ...tls, noDelay: true })
     .on('request', (asked, response) => passRequest(asked, response, forward(asked, ports)))
     .on('upgrade', (asked, socket, head) => passUpgrade(socket, head, forward(asked, ports)))

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
+import { log, logLinesOf } from './log.ts'
 
 const restartDelayMs = 1000
 
@@ -12,12 +13,16 @@ export async function runService(name: 'cloud' | 'conference', options: Record<s
   const program = path.join(import.meta.dirname, '..', name, 'start.ts')
   const args = Object.entries(options).flatMap(([option, value]) => (value ? [`--${option}=${value}`] : []))
   const start = () => {
-    const service = spawn(process.execPath, [program, ...args], { stdio: ['pipe', 'pipe', 'inherit'] })
-    service.stdout.pipe(process.stdout)
+    const service = spawn(process.execPath, [program, ...args])
+    logLinesOf(service.stdout, console.log)
+    logLinesOf(service.stderr, console.error)
     return service
   }
   const keepRunning = (service: ReturnType<typeof start>) =>
-    service.once('exit', () => setTimeout(() => keepRunning(start()), restartDelayMs))
+    service.once('exit', (code, signal) => {
+      log(`The ${name} service ${signal ? `was killed by ${signal}` : `has ended with code ${code}`}. It starts again.`)
+      setTimeout(() => keepRunning(start()), restartDelayMs)
+    })
 
   const first = start()
   const isReady = await Promise.race([
