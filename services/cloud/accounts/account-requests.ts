@@ -26,10 +26,11 @@ export class AccountRequests {
   }
 
   /** Returns false if the request is for another service. */
-  async answer({ request, response, url, clientAddress }: Exchange): Promise<boolean> {
+  async answer(exchange: Exchange): Promise<boolean> {
+    const { response, url, clientAddress } = exchange
     const operation = servicePath.exec(url.pathname)?.[1]
     if (!operation) return false
-    const text = await readText(request)
+    const text = await readText(exchange)
     const body = operation === 'token' ? readForm(text) : parseRecord(text || '{}')
     const answer = await this.#act(operation, body, clientAddress)
     this.#tools.store.whenCommitted(() => sendJson(response, answer))

@@ -113,6 +113,12 @@ export class Documents {
     return [...(this.#collections.get(collection)?.values() ?? [])]
   }
 
+  /** Also lists the documents that `list` leaves out because they are kept on disk only. */
+  pathsIn(collection: string): string[] {
+    if (!this.#onDisk.includes(collection)) return [...(this.#collections.get(collection)?.keys() ?? [])]
+    return this.#store.keysBelow('documents', `${collection}/`)
+  }
+
   /** Writes a whole document, without an access check. */
   put(path: string, data: object): void {
     this.#apply([this.#change(path, this.get(path), { data: data as Data }, this.now())])

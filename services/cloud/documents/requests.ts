@@ -41,8 +41,9 @@ export class DocumentRequests {
     for (const channel of this.#channels.values()) channel.end()
   }
 
-  async #answerCall({ request, response, clientAddress: address }: Exchange, call: string): Promise<void> {
-    const { documents, writes } = parseRecord(await readText(request))
+  async #answerCall(exchange: Exchange, call: string): Promise<void> {
+    const { request, response, clientAddress: address } = exchange
+    const { documents, writes } = parseRecord(await readText(exchange))
     const uid = this.#tools.signIns.identify(bearerIn(request.headers.authorization))?.uid
     const answer = call === 'commit' ? commitFor(this.#tools, { uid, address }, writes) : this.#get(uid, documents)
     this.#tools.store.whenCommitted(() => sendJson(response, answer))
@@ -61,9 +62,10 @@ export class DocumentRequests {
     })
   }
 
-  async #answerStream({ request, response, url, clientAddress }: Exchange, stream: string): Promise<void> {
+  async #answerStream(exchange: Exchange, stream: string): Promise<void> {
+    const { request, response, url, clientAddress } = exchange
     const query = url.searchParams
-    const form = new URLSearchParams(request.method === 'POST' ? await readText(request) : '')
+    const form = new URLSearchParams(request.method === 'POST' ? await readText(exchange) : '')
     const session = query.get('SID')
     if (!session) {
       response.end(this.#open(stream, form, clientAddress))

@@ -10,6 +10,8 @@ import type { Limits } from '../limits/limits.ts'
 import type { Store } from '../store/store.ts'
 import { answerAsFunction } from './answer-as-function.ts'
 
+/** Far more than anybody has integrations. */
+const maxKeys = 1000
 const newKey = v.object({ note: v.pipe(shortText, v.nonEmpty('A token needs a label')) })
 
 interface ApiKey {
@@ -40,13 +42,14 @@ export class ApiKeys {
     return true
   }
 
-  async #call({ request, clientAddress: address }: Exchange): Promise<unknown> {
+  async #call(exchange: Exchange): Promise<unknown> {
+    const { request, clientAddress: address } = exchange
     // This API expects the identity token with an extra Base64 encoding.
     const encoded = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1]
     const token = encoded && Buffer.from(encoded, 'base64').toString()
     const uid = this.#signIns.identify(token)?.uid
     if (!uid) throw new RequestError('UNAUTHENTICATED', 'Sign in first')
-    const body = request.method === 'GET' ? {} : parseRecord(await readText(request))
+    const body = request.method === 'GET' ? {} : parseRecord(await readText(exchange))
     this.#signIns.identify(token) // The body may have been held back until after a new password.
     this.#limits.take('changes', { uid, address })
     return this.#act(String(request.method), uid, body)
@@ -56,6 +59,8 @@ export class ApiKeys {
     const keys = this.#documents.list('api-keys').filter(({ data }) => data.uid === uid)
     if (method === 'GET') return keys.map(({ id, data }) => ({ id, note: data.note }))
     if (method === 'POST') {
+      if (keys.length >= maxKeys)
+        throw new RequestError('PERMISSION_DENIED', 'Delete a token first. You have too many.')
       const [id, secret, note] = [randomUUID(), randomBytes(32).toString('base64url'), parseInput(newKey, body).note]
       const secretHash = createHash('sha256').update(secret).digest('hex')
       this.#documents.put(`api-keys/${id}`, { uid, note, secretHash } satisfies ApiKey)

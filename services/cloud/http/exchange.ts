@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { BodyBudget } from '../limits/body-budget.ts'
 import { RequestError } from './request-error.ts'
 
 /** A request with its response. */
@@ -8,25 +9,37 @@ export interface Exchange {
   url: URL
   /** Absent for a client on this machine. */
   clientAddress: string | undefined
+  bodies: BodyBudget
 }
 
 /** In bytes. Only pictures, from signed-in users, may be larger than an ordinary request. */
 export const largestBody = 1024 * 1024
 export const largestUpload = 16 * 1024 * 1024
 
-export async function readBody(request: IncomingMessage, maxBytes = largestBody): Promise<Buffer> {
+type Incoming = Pick<Exchange, 'request' | 'clientAddress' | 'bodies'>
+
+export async function readBody({ request, clientAddress, bodies }: Incoming, maxBytes = largestBody): Promise<Buffer> {
   const parts: Buffer[] = []
   let size = 0
-  for await (const part of request as AsyncIterable<Buffer>) {
-    size += part.length
-    if (size > maxBytes) throw new RequestError('INVALID_ARGUMENT', 'The request is too large')
-    parts.push(part)
+  try {
+    for await (const part of request as AsyncIterable<Buffer>) {
+      bodies.take(clientAddress, part.length)
+      size += part.length
+      if (size > maxBytes) throw new RequestError('INVALID_ARGUMENT', 'The request is too large')
+      parts.push(part)
+    }
+    return Buffer.concat(parts)
+  } catch (error) {
+    throw request.complete || error instanceof RequestError ? error : unfinished
+  } finally {
+    bodies.release(clientAddress, size)
   }
-  return Buffer.concat(parts)
 }
 
-export async function readText(request: IncomingMessage): Promise<string> {
-  return (await readBody(request)).toString()
+const unfinished = new RequestError('INVALID_ARGUMENT', 'The request has no end')
+
+export async function readText(incoming: Incoming): Promise<string> {
+  return (await readBody(incoming)).toString()
 }
 
 export function sendJson(response: ServerResponse, value: unknown, status = 200): void {

@@ -1,9 +1,11 @@
 import { once } from 'node:events'
+import { type IncomingMessage, request } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { firestore, type Person } from '../testing/client.ts'
 import { startTestCloud } from '../testing/test-cloud.ts'
+import { bodyLimits } from './body-budget.ts'
 import { largestBacklog, rates } from './limits.ts'
 
 const root = 'projects/orvelle/databases/(default)/documents'
@@ -42,7 +44,10 @@ test('a client that asks for a large value and never reads is disconnected', asy
   const socket = new WebSocket(`ws://127.0.0.1:${port}/.ws`)
   onTestFinished(() => socket.terminate())
   await once(socket, 'message')
-  const send = (a: string, b: object) => socket.send(JSON.stringify({ t: 'd', d: { r: 1, a, b } }))
+  const send = (a: string, b: object) => {
+    const parts = JSON.stringify({ t: 'd', d: { r: 1, a, b } }).match(/.{1,16384}/g)!
+    for (const part of [String(parts.length), ...parts]) socket.send(part)
+  }
   const p = `users-online/${eve.uid}`
   for (const [action, body] of [
     ['auth', { cred: await tokenOf(eve) }],
@@ -86,4 +91,28 @@ test('an account can store only so much in a day, and feedback takes no memory',
   expect(answers).toEqual([...Array<number>(most).fill(200), ...Array<number>(10 - most).fill(403)])
   expect(cloud.documents.list('session-feedback')).toEqual([])
   expect(cloud.documents.get('session-feedback/0')?.data.uid).toBe(eve.uid)
+})
+
+test('a stranger can hold only so much memory with requests and messages that have no end', async () => {
+  const { port } = await startTestCloud()
+  const headers = { 'X-Forwarded-For': '192.0.2.66' }
+  const before = process.memoryUsage().arrayBuffers
+  const ends = Array.from({ length: 100 }, async () => {
+    const options = { method: 'POST', headers: { ...headers, 'Content-Length': '1000000' }, agent: false }
+    const ask = request(`http://127.0.0.1:${port}/identitytoolkit.googleapis.com/v1/accounts:signUp`, options)
+    onTestFinished(() => void ask.on('error', () => undefined).destroy())
+    ask.write(Buffer.alloc(900_000))
+    const [answer] = (await once(ask, 'response')) as [IncomingMessage]
+    return answer.statusCode
+  })
+  expect(await Promise.race(ends)).toBe(403)
+  await sleep(500)
+  expect(process.memoryUsage().arrayBuffers - before).toBeLessThan(2 * bodyLimits.ofAddress)
+
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/.ws`, { headers })
+  await once(socket, 'message')
+  socket.send('100')
+  const ended = once(socket, 'close')
+  for (let part = 0; part < 99; part++) socket.send('x'.repeat(16_384))
+  await ended
 })

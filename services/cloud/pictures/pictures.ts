@@ -61,14 +61,12 @@ export class Pictures {
     return true
   }
 
-  async #readUpload(
-    { request, clientAddress }: Exchange,
-    path: string,
-  ): Promise<{ contentType: string; bytes: Buffer }> {
+  async #readUpload(exchange: Exchange, path: string): Promise<{ contentType: string; bytes: Buffer }> {
+    const { request, clientAddress } = exchange
     const uid = this.#callerOf(request)
     if (!this.#access.mayWritePicture(uid, path)) throw refusal(path)
     this.#limits.take('pictures', { uid, address: clientAddress })
-    const body = await readBody(request, largestUpload)
+    const body = await readBody(exchange, largestUpload)
     const [description, bytes] = splitMultipart(body, request.headers['content-type'] ?? '')
     const contentType = textOf(parseRecord(description!.toString()).contentType, 'contentType')
     if (pictureTypes.includes(contentType)) return { contentType, bytes: bytes! }

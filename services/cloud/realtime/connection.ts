@@ -21,6 +21,8 @@ interface ConnectionTools {
   silenceLimitMs: number
 }
 
+/** In bytes. Clients send what is longer than 16,384 characters in parts. */
+export const largestPart = 64 * 1024
 const maxListeners = 100
 const maxDisconnectWrites = 50
 const largestDisconnectValue = 10_000
@@ -69,7 +71,8 @@ export class RealtimeConnection {
       return
     }
     this.#text = this.#partsMissing ? this.#text + part : part
-    if (this.#text.length > largestBody) {
+    // Without an account nobody has more to say than who they are.
+    if (this.#text.length > (this.#caller ? largestBody : largestPart)) {
       this.#socket.terminate()
       return
     }

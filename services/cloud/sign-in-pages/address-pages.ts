@@ -22,14 +22,15 @@ export class AddressPages {
   }
 
   /** Returns false if the request is for another service. */
-  async answer({ request, response, url }: Exchange): Promise<boolean> {
+  async answer(exchange: Exchange): Promise<boolean> {
+    const { request, response, url } = exchange
     const code = url.searchParams.get('code') ?? ''
     if (url.pathname === '/verify') {
       if (request.method === 'POST') this.#verify(response, code)
       else this.#askToVerify(response, code)
     } else if (url.pathname !== '/reset-password') return false
     else if (request.method === 'POST') {
-      await this.#setPassword(response, code, new URLSearchParams(await readText(request)).get('password') ?? '')
+      await this.#setPassword(response, code, new URLSearchParams(await readText(exchange)).get('password') ?? '')
     } else this.#askPassword(response, code)
     return true
   }

@@ -40,7 +40,7 @@ export class LoginPage {
   async answer(exchange: Exchange): Promise<boolean> {
     const { request, response, url } = exchange
     if (!loginPages.has(url.pathname)) return false
-    const form = new URLSearchParams(request.method === 'POST' ? await readText(request) : '')
+    const form = new URLSearchParams(request.method === 'POST' ? await readText(exchange) : '')
     const typed = { email: form.get('email') ?? url.searchParams.get('username') ?? '', name: form.get('name') ?? '' }
     try {
       const view = await this.#act(exchange, form, typed)

@@ -33,6 +33,14 @@ export class Store {
     for (const { key, value } of rows) yield [key as string, JSON.parse(value as string) as Entry]
   }
 
+  /** Returns the keys that begin with this text. */
+  keysBelow(space: string, start: string): string[] {
+    const rows = this.#database
+      .prepare('SELECT key FROM entries WHERE space = ? AND key >= ? AND key < ?')
+      .all(space, start, `${start}\u{10ffff}`)
+    return rows.map(({ key }) => key as string)
+  }
+
   /** Writes one entry, or removes it if the value is undefined. */
   write(space: string, key: string, value: string | Uint8Array | undefined): void {
     if (!this.#isWriting) {
