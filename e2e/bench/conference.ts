@@ -1,10 +1,16 @@
 import { carryDirectly } from '../fixtures/capture/carry-directly.ts'
 import type { Figure } from '@orvelle/shell/bench/figure.ts'
+import { benchConferenceCrowds } from './conference-crowds.ts'
 import { benchConferenceServer } from './conference-server.ts'
 import { benchJoin } from './join.ts'
 import { benchSharedWindow } from './shared-window.ts'
 
 /** Measures what the members of a call see of each other. */
 export async function benchConference(): Promise<Figure[]> {
-  return [...(await benchJoin()), ...(await benchSharedWindow(carryDirectly)), ...(await benchConferenceServer())]
+  return [
+    ...(await benchJoin()),
+    ...(await benchSharedWindow(carryDirectly)),
+    ...(await benchConferenceServer()),
+    ...(await benchConferenceCrowds()),
+  ]
 }

@@ -121,6 +121,7 @@ test('a direct call rings until it is answered, cancelled or missed', async () =
   const missed = await place(200)
   await expect.poll(async () => (await getDoc(missed)).get(`users.${bob.uid}.status`) as string).toBe('missed')
   expect((await getDoc(ringing)).get(`users.${bob.uid}.status`)).toBe('pending')
+  await expect(updateDoc(doc(bob.documents, missed.path), { users })).rejects.toThrow('not allowed')
 })
 
 test('friends are made by asking and agreeing', async () => {

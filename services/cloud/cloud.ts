@@ -10,6 +10,8 @@ import { LoginProofs } from './accounts/login-proofs.ts'
 import { SignIns } from './accounts/sign-ins.ts'
 import { SignedTokens } from './accounts/signed-tokens.ts'
 import { Circle } from './backend/circle.ts'
+import { endCallsOfFormerMembers } from './backend/conferences.ts'
+import { forgetOldRecords } from './backend/forget-old-records.ts'
 import { Presence } from './backend/presence.ts'
 import { watchSessions } from './backend/sessions.ts'
 import { Documents } from './documents/documents.ts'
@@ -20,16 +22,17 @@ import { FunctionRequests } from './functions/requests.ts'
 import { introduceInvited } from './functions/user-email-invite.ts'
 import { answerWhoIsThere } from './find-cloud.ts'
 import { clientAddressOf } from './http/client-address.ts'
-import { type Exchange, largestBody, sendJson } from './http/exchange.ts'
+import { type Exchange, sendJson } from './http/exchange.ts'
 import { crossOriginHeaders, mayEnter } from './http/origin-check.ts'
 import { RequestError, toRequestError } from './http/request-error.ts'
+import { BodyBudget } from './limits/body-budget.ts'
 import { Limits } from './limits/limits.ts'
 import { OutboxPage } from './outbox/outbox-page.ts'
 import { Outbox } from './outbox/outbox.ts'
 import type { SmtpOptions } from './outbox/send-by-smtp.ts'
 import { answerAsset } from './pages/assets.ts'
 import { Pictures } from './pictures/pictures.ts'
-import { RealtimeConnection, silenceLimitMs } from './realtime/connection.ts'
+import { largestPart, RealtimeConnection, silenceLimitMs } from './realtime/connection.ts'
 import { Realtime } from './realtime/realtime.ts'
 import { RemoteValues } from './remote-values/remote-values.ts'
 import { Access } from './rules/access.ts'
@@ -38,11 +41,16 @@ import { LoginPage } from './sign-in-pages/login-page.ts'
 import { keyFor, readOrMakeKey } from './store/key-file.ts'
 import { Store } from './store/store.ts'
 
+/** Time for the largest picture over a slow link. */
+const requestLimitMs = 120_000
+
 export interface CloudOptions {
   /** The folder for all stored data. */
   folder: string
   port: number
   conferenceAddress: string
+  /** The port of our own conference server on this machine, if there is one. */
+  conferencePort?: number | undefined
   /** The origin at which other machines reach it, through the team server's proxy. */
   publicOrigin?: string | undefined
   /** Without a mail server the mails stay in the outbox. */
@@ -67,7 +75,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const secret = readOrMakeKey(join(folder, 'cloud.key'))
   const conference = { address: options.conferenceAddress, key: readOrMakeKey(join(folder, 'conference.key')) }
   const store = new Store(join(folder, 'cloud.sqlite'))
-  const server = createServer()
+  const server = createServer({ requestTimeout: requestLimitMs })
   const connections = new Set<Socket>()
   server.on('connection', (socket) => {
     connections.add(socket)
@@ -85,6 +93,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const ownOrigins = [origin, `http://127.0.0.1:${port}`, `http://localhost:${port}`]
 
   const limits = new Limits()
+  const bodies = new BodyBudget()
   const tokens = new SignedTokens(keyFor('tokens', secret))
   const accounts = new Accounts(store, limits)
   const proofs = new LoginProofs(accounts)
@@ -108,7 +117,9 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
 
   const presence = new Presence(documents, realtime, circle, accounts)
   watchSessions(realtime, circle)
+  if (options.conferencePort) endCallsOfFormerMembers(documents, options.conferencePort, conference.key)
   realtime.runAllOnDisconnect()
+  const stopForgetting = forgetOldRecords(documents)
 
   const documentRequests = new DocumentRequests({ store, documents, access, accounts, signIns, limits })
   const services: { answer: (exchange: Exchange) => boolean | Promise<boolean> }[] = [
@@ -136,7 +147,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const url = URL.parse(request.url ?? '/', `http://127.0.0.1:${port}`)
     if (!url) throw new RequestError('INVALID_ARGUMENT', 'This is no address')
-    const exchange = { request, response, url, clientAddress: clientAddressOf(request.headers) }
+    const exchange = { request, response, url, clientAddress: clientAddressOf(request.headers), bodies }
     for (const service of services) if (await service.answer(exchange)) return
     throw new RequestError('NOT_FOUND', `There is nothing at ${url.pathname}`)
   }
@@ -156,7 +167,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     })
   })
 
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: largestBody })
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: largestPart })
   server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => socket.destroy()) // it may be gone before it has read a refusal
     if (!mayEnter(request.headers, ownOrigins) || !request.url?.startsWith('/.ws')) {
@@ -188,6 +199,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
       await Promise.all([...sockets.clients].map((client) => once(client, 'close')))
       server.closeAllConnections()
       presence.end()
+      stopForgetting()
       stopSending?.()
       store.close()
     },

@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { TestMember } from './testing/test-member.ts'
@@ -83,8 +84,8 @@ test('members are who the cloud says they are, whatever they send', async () => 
     `<a>${item('bob@recorder.local/x')}${item(`focus@focus.${new URL(ann.place.url).host}/x`)}</a><bridgeNotAvailable/>` +
     `<audiomuted>true${item('bob@recorder.local/x')}</audiomuted><startmuted audio="true"/>` +
     `<identity><user><name>Ann</name></user></identity><nick>Ann</nick>` +
-    saying({ photo: 'https://ann.example', deviceId: 'd1', colorId: 2 })
-  const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen', pretence)
+    saying({ photo: 'https://ann.example', deviceId: 'd1', colorId: 1, version: '8' })
+  const bob = await TestMember.join(server.place('kitchen', 'Bob', 'capture', { colorId: 2 }), 'kitchen', pretence)
   const { presence, words } = await presenceOf(bob)
   expect(presence.getChild('x')!.getChild('item')!.attrs.jid).toMatch(/@member\.local/)
   expect(presence.toString().match(/<x /g)).toHaveLength(1)
@@ -97,7 +98,7 @@ test('members are who the cloud says they are, whatever they send', async () => 
     'audiomuted',
   ])
   expect(presence.getChild('identity')!.getChild('user')!.getChildText('name')).toBe('Bob')
-  expect([presence.getChildText('nick'), words]).toEqual(['Bob', { colorId: 2 }])
+  expect([presence.getChildText('nick'), words]).toEqual(['Bob', { colorId: 2, version: '8' }])
 
   // Ann's old connection may still be there when her device comes back.
   const again = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen', saying({ deviceId: 'd1' }))
@@ -146,6 +147,26 @@ test('one account cannot take all places', async () => {
   await expect.poll(() => joinKitchen('Eve').then(() => 'joined', String)).toBe('joined')
 })
 
+test('who has left a room for good is removed from its calls, and enters them only with a new token', async () => {
+  const server = await start()
+  const placeOf = (name: string, issuedAt: number) => server.place('kitchen', name, 'capture', { issuedAt })
+  const ann = await TestMember.join(placeOf('Ann', 1), 'kitchen')
+  const bob = await TestMember.join(placeOf('Bob', 1), 'kitchen')
+  const removal = { use: 'removal', userId: 'user-of-Bob', conferences: ['kitchen'], issuedAt: 2, exp: 9e9 }
+  const tell = async (claims: object, key?: string) => {
+    const headers = { Authorization: server.sign({ ...removal, ...claims }, key) }
+    return (await fetch(`${bob.place.url}/removal`, { headers })).status
+  }
+  expect([await tell({}, 'guess'), await tell({ use: 'conference' }), await tell({ exp: 1 })]).toEqual([403, 403, 403])
+  expect(await tell({})).toBe(200)
+  await bob.ended
+  const farewell = await ann.next(({ attrs }) => attrs.type === 'unavailable')
+  expect(farewell.attrs.from).toBe(`${ann.room}/${bob.place.endpointId}`)
+  expect(ann.socket.readyState).toBe(ann.socket.OPEN)
+  await expect(TestMember.join(placeOf('Bob', 2), 'kitchen')).rejects.toThrow('403')
+  await TestMember.join(placeOf('Bob', 3), 'kitchen')
+})
+
 test('only the moderator removes somebody', async () => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
@@ -190,6 +211,19 @@ test('what is too long, too deep or no message is refused, and nobody else notic
   }
   bob.send(`<message to="${bob.room}" type="groupchat"><body>Still here</body></message>`)
   await ann.next(hasText('Still here'))
+})
+
+test('a member can have the server tell a room only so much', async () => {
+  const server = await start()
+  const members = await Promise.all(
+    Array.from({ length: 20 }, (_, index) => TestMember.join(server.place('kitchen', `${index}`), 'kitchen')),
+  )
+  const [ann, eve] = members as [TestMember, TestMember]
+  const change = `<presence to="${eve.room}/${eve.place.endpointId}"><audiomuted>true</audiomuted></presence>`
+  for (let count = 0; count < 2000; count++) eve.send(change)
+  await sleep(1000)
+  const toldOfEve = ann.received.filter(({ attrs }) => attrs.from === `${ann.room}/${eve.place.endpointId}`)
+  expect(toldOfEve.length).toBeLessThan(400)
 })
 
 test('a newcomer gets what was sent to it before its channel opened', async () => {

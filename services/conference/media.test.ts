@@ -47,6 +47,20 @@ test('a stranger gets no answer from a media port, and keeps nobody from joining
   expect(answers).toBe(0)
 })
 
+test('nobody speaks faster than people do', async () => {
+  const server = await start()
+  const [ann, eve] = [
+    await RecordedMember.join(server.place('kitchen', 'Ann'), 'kitchen', frames),
+    await RecordedMember.join(server.place('kitchen', 'Eve'), 'kitchen', frames),
+  ]
+  onTestFinished(() => [ann, eve].forEach((member) => member.end()))
+  eve.isSpeaking = true
+  await expect.poll(() => ann.got.voices).toBeGreaterThan(10)
+  eve.voicesAtOnce = 30
+  await sleep(2000)
+  expect(ann.got.voices).toBeLessThan(1000)
+})
+
 test('a member who does not accept the invitation gives the port back, and is invited anew when it does', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

@@ -3,12 +3,11 @@ import { SignedTokens } from '../accounts/signed-tokens.ts'
 import { endpointsSchema, profileSchema } from '../backend/records.ts'
 import { timestampAt } from '../documents/plain.ts'
 import type { CloudFunction } from './cloud-function.ts'
+import { conferencesOf, tokenSeconds } from '../backend/conferences.ts'
 import { roomOfCaller } from './rooms.ts'
 
 const appId = 'orvelle'
 const endpointLifetimeMs = 180_000
-/** A token is good for joining only, so that it is of no use to somebody who has left the room. */
-const tokenSeconds = 5 * 60
 
 /** Gives the caller's device an endpoint in both conferences of a room, and a colour that no other member has. */
 export const getVideoServerConfig: CloudFunction = (call, { documents, conference }) => {
@@ -33,12 +32,14 @@ export const getVideoServerConfig: CloudFunction = (call, { documents, conferenc
       iss: appId,
       aud: 'jitsi',
       sub: hostname,
-      room: kind === 'av' ? `av-${room.id}` : room.id,
+      room: conferencesOf(room.id)[kind],
       context: { user },
       // Our own conference server also reads these.
       use: 'conference',
       conference: kind,
+      issuedAt: Date.now(),
       endpointId,
+      colorId,
     }
     return {
       confId: `${host}/${kind}/${room.id}`,

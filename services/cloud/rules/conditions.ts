@@ -82,18 +82,20 @@ export const placesCall: Condition = (request) => {
 export const inCall: Condition = ({ uid, stored }) =>
   uid !== undefined && (!stored || includes(recordIn(stored, 'orvelle').members, uid))
 
-/** The caller confirms or cancels; a callee changes only their own answer. */
+/** The caller confirms or cancels; a callee changes only their own answer, and accepts only while the call rings. */
 export const changesCall: Condition = (request) => {
   const { uid, stored, written } = request
   if (!inCall(request) || !v.is(callSchema, written)) return false
   if (stored?.createdBy === uid) return changesOnly(request, ['status', 'modifiedAt'])
   const before = recordIn(stored, 'users')
   const isUntouched = (callee: string) => callee === uid || isDeepStrictEqual(written.users[callee], before[callee])
-  const answer = written.users[uid!]?.status
+  const answer = written.users[uid!]
+  const isRinging = stored?.status === 'pending' && recordIn(before, uid!).status === 'pending'
+  const mayAccept = isRinging || isDeepStrictEqual(answer, before[uid!]) // A client repeats a write without an answer.
   return (
     changesOnly(request, ['users', 'modifiedAt']) &&
     Object.keys(written.users).every(isUntouched) &&
-    (answer === 'accepted' || answer === 'declined')
+    (answer?.status === 'declined' || (answer?.status === 'accepted' && mayAccept))
   )
 }
 

@@ -129,16 +129,18 @@ export class Bridge {
     if (!stream) return
     const now = performance.now()
     sender.reception.note(ssrc, number, timestamp, clockRates[stream.media], now)
+    let loudness: number | undefined
     if (stream.media === 'audio') {
       const level = extensionOf(header, extensions.audioLevel, 1)
-      if (level) sender.noteLevel(127 - (level.readUInt8() & 127))
+      if (level) sender.noteLevel((loudness = 127 - (level.readUInt8() & 127)))
     } else {
       const transportNumber = extensionOf(header, extensions.transportNumber, 2)
       if (transportNumber) sender.reception.noteTransportNumber(transportNumber.readUInt16BE(), now)
     }
     const packet = ssrc === stream.ssrc ? received : fromRepeat(received, stream)
     if (!packet || !stream.keep(packet, now)) return
-    for (const { feeds } of this.#endpoints.values()) feeds.get(stream)?.pass(packet)
+    const due = stream.media === 'audio' ? stream.gate.pass(packet, loudness, now) : [packet]
+    for (const each of due) for (const { feeds } of this.#endpoints.values()) feeds.get(stream)?.pass(each)
   }
 
   #takeFeedback(endpoint: Endpoint, packets: Buffer): void {

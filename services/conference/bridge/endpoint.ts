@@ -97,9 +97,8 @@ export class Endpoint {
   }
 
   /** Passes another member's message on. */
-  deliver(message: Record<string, unknown>): void {
-    if (!this.#early) return this.tell(message)
-    const text = JSON.stringify(message)
+  deliver(text: string): void {
+    if (!this.#early) return this.channel?.send(text)
     this.#early.length += text.length
     if (this.#early.length <= earlyTextLimit) this.#early.texts.push(text)
   }

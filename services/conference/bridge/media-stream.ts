@@ -3,6 +3,7 @@ import type { Endpoint } from './endpoint.ts'
 import { extendNumber } from './packet-numbers.ts'
 import { missingPackets, pictureLoss } from './rtcp.ts'
 import type { RtpPacket } from './rtp.ts'
+import { VoiceGate } from './voice-gate.ts'
 
 const pictureIntervalMs = 300
 /** About a second of the fastest video, and several of a usual one. */
@@ -20,6 +21,7 @@ export class MediaStream {
   readonly source: string
   /** The stream in which lost packets of this one are repeated. */
   repeatSsrc: number | undefined
+  readonly gate = new VoiceGate()
   readonly #kept: (RtpPacket | undefined)[] = []
   readonly #asked: ({ number: number; at: number } | undefined)[] = []
   #highest: number | undefined

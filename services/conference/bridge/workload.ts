@@ -71,6 +71,7 @@ export class Workload {
   #cut(now: number): void {
     if (now - this.#changedAt < betweenCutsMs) return
     this.#noteChange(now)
+    this.#pictures.length = 0 // or the old ones would keep the new ones waiting, and cause another cut
     this.picturesEach = Math.max(1, Math.floor(0.8 * Math.min(this.picturesEach, this.#maxPictures || Infinity)))
     this.#maxPictures = 0
   }

@@ -13,8 +13,11 @@ import { type Foreign, type InviteOptions, Session } from './session.ts'
 import { type Announced, parseSources, ssrcsOf } from './sources.ts'
 
 const sourceLimit = 60
+/** Each takes a certificate and a media port, so it costs as much as a hundred messages. */
+const invitationCost = 100_000
 
 export interface FocusOptions extends InviteOptions {
+  channelBase: string
   /** The handlers of the members' bridge channels, by the secret path that each member was given. */
   channels: Map<string, (socket: WebSocket) => void>
 }
@@ -32,7 +35,7 @@ export class Focus {
 
   join(member: Member): void {
     const endpoint = new Endpoint(member.id)
-    const channelPath = `/colibri-ws/${member.id}?pwd=${randomBytes(16).toString('hex')}`
+    const channelPath = `${this.#options.channelBase}/${member.id}?pwd=${randomBytes(16).toString('hex')}`
     const session = new Session(member, endpoint, channelPath)
     this.#sessions.set(member, session)
     this.#options.channels.set(channelPath, (socket) => connectChannel(socket, endpoint, this.#bridge))
@@ -103,6 +106,7 @@ export class Focus {
   }
 
   #invite(session: Session): void {
+    session.member.stream.charge(invitationCost)
     session
       .invite(this.#options, () => this.#foreignTo(session))
       .catch((error: unknown) => console.error(`${session.endpoint.id} could not be invited:`, error))

@@ -34,14 +34,14 @@ export class Session {
   readonly endpoint: Endpoint
   /** The secret path of its message channel. */
   readonly channelPath: string
-  readonly #member: Member
+  readonly member: Member
   #told: Foreign = new Map()
   #id = ''
   #isAccepted = false
   #acceptLimit: NodeJS.Timeout | undefined
 
   constructor(member: Member, endpoint: Endpoint, channelPath: string) {
-    this.#member = member
+    this.member = member
     this.endpoint = endpoint
     this.channelPath = channelPath
   }
@@ -55,7 +55,7 @@ export class Session {
     if (this.#id !== id) return link.close()
     this.endpoint.renewLink(link)
     this.#told = foreign()
-    const { domain, host } = this.#member.stream
+    const { domain, host } = this.member.stream
     const origin = publicAddress?.origin ?? `http://${host}`
     const offer = offerSession({
       sessionId: id,
@@ -138,11 +138,11 @@ export class Session {
   #describe(media: Media, sources: [Announced, string][]): Element[] {
     return sources
       .filter(([announced]) => announced.media === media)
-      .map(([announced, ownerId]) => describeSource(announced, `${this.#member.roomAddress}/${ownerId}`))
+      .map(([announced, ownerId]) => describeSource(announced, `${this.member.roomAddress}/${ownerId}`))
   }
 
   #send(jingle: Element): void {
-    this.#member.send(element('iq', { type: 'set', id: randomUUID() }, jingle), focusId)
+    this.member.send(element('iq', { type: 'set', id: randomUUID() }, jingle), focusId)
   }
 }
 

@@ -9,7 +9,7 @@ export class Member {
   readonly roomAddress: string
   /** What the others get of the member's latest presence. */
   presence: Element[] = []
-  /** What the member says of its device. Its photo comes from the token. */
+  /** What the member says of its device. Its photo and colour come from the token. */
   profile: Record<string, unknown> | undefined
 
   constructor(stream: MemberStream, roomAddress: string) {

@@ -22,7 +22,7 @@ export const publicElements = (presence: Element): Element[] =>
     return text === null ? [] : element(name, {}, text)
   })
 
-/** Returns what the member says of its device. Who it is, with its photo, only the token says. */
+/** Returns what the member says of its device. Who it is, with its photo and colour, only the token says. */
 export function parseProfile(presence: Element): Record<string, unknown> | undefined {
   try {
     const profile: unknown = JSON.parse(presence.getChildText(profileElement) ?? '')
@@ -38,8 +38,9 @@ interface Standing {
 }
 
 export function presenceOf(member: Member, { isModerator, status = [] }: Standing): Element {
-  const { id, name, avatar } = member.stream.access.user
-  const profile = member.profile && { ...member.profile, photo: avatar || undefined }
+  const { access } = member.stream
+  const { id, name, avatar } = access.user
+  const profile = member.profile && { ...member.profile, photo: avatar || undefined, colorId: access.colorId }
   const user = element('user', {}, element('id', {}, id), element('name', {}, name), element('avatar', {}, avatar))
   const rank = isModerator ? { affiliation: 'owner', role: 'moderator' } : { affiliation: 'none', role: 'participant' }
   return element(

@@ -64,9 +64,9 @@ export class Room {
     }
   }
 
-  leave(stream: MemberStream): void {
+  leave(stream: MemberStream, status?: string[]): void {
     const member = this.#memberOf(stream)
-    if (member) this.#remove(member)
+    if (member) this.#remove(member, status)
   }
 
   #memberOf({ access, address }: MemberStream): Member | undefined {
@@ -120,10 +120,9 @@ export class Room {
     }
   }
 
-  #remove(member: Member, remover?: Member): void {
+  #remove(member: Member, status: string[] = [], remover?: Member): void {
     const wasModerator = this.#isModerator(member)
     this.#members.delete(member.id)
-    const status = remover ? [presenceStatus.removed] : []
     member.send(leavePresenceOf(member, [presenceStatus.self, ...status], remover), member.id)
     for (const other of this.#members.values()) other.send(leavePresenceOf(member, status, remover), member.id)
     this.#focus.leave(member)
@@ -158,7 +157,7 @@ export class Room {
     if (!this.#isModerator(member)) return refusalOf(request, 'forbidden', 'auth')
     const target = this.#members.get(String(removal.attrs.nick))
     if (!target) return refusalOf(request, 'item-not-found')
-    this.#remove(target, member)
+    this.#remove(target, [presenceStatus.removed], member)
     return resultOf(request)
   }
 

@@ -39,11 +39,11 @@ export class Rooms {
     }
   }
 
-  leave(stream: MemberStream): void {
+  leave(stream: MemberStream, status?: string[]): void {
     if (!stream.address) return
     const key = keyOf(stream.access)
     const room = this.#rooms.get(key)
-    room?.leave(stream)
+    room?.leave(stream, status)
     if (room) this.#keep(key, room)
   }
 

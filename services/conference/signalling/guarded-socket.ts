@@ -2,7 +2,7 @@ import type { WebSocket } from 'ws'
 import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 
 /** Added to each message's length, so that many small messages are limited too. */
-const messageCost = 1000
+export const messageCost = 1000
 const unreadLimit = 32 * 1024 * 1024
 
 /**
@@ -11,18 +11,14 @@ const unreadLimit = 32 * 1024 * 1024
  */
 export class GuardedSocket {
   readonly #socket: WebSocket
+  readonly #bucket: TokenBucket
   #pause: NodeJS.Timeout | undefined
 
   constructor(socket: WebSocket, limits: { burst: number; perSecond: number }, onText: (text: string) => void) {
     this.#socket = socket
-    const bucket = new TokenBucket(limits.burst, limits.perSecond)
+    this.#bucket = new TokenBucket(limits.burst, limits.perSecond)
     socket.on('message', (data: Buffer) => {
-      const wait = bucket.spend(messageCost + data.length)
-      if (wait > 0) {
-        socket.pause()
-        clearTimeout(this.#pause)
-        this.#pause = setTimeout(() => socket.resume(), wait)
-      }
+      this.charge(messageCost + data.length)
       try {
         onText(data.toString())
       } catch (error) {
@@ -32,6 +28,15 @@ export class GuardedSocket {
     })
     socket.on('close', () => clearTimeout(this.#pause))
     socket.on('error', () => socket.terminate()) // a frame that is too long or broken
+  }
+
+  /** Counts what the member has sent, or made us send to others. It is read again when it has paid for that. */
+  charge(amount: number): void {
+    const wait = this.#bucket.spend(amount)
+    if (wait === 0) return
+    this.#socket.pause()
+    clearTimeout(this.#pause)
+    this.#pause = setTimeout(() => this.#socket.resume(), wait)
   }
 
   send(text: string): void {

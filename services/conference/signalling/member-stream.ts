@@ -18,6 +18,8 @@ export interface StreamOptions {
   /** The address at which the member reached this server. */
   host: string
   onStanza: (stanza: Element) => void
+  /** Called with the length of each stanza that the member is sent. */
+  onSent: (length: number) => void
   onEnd: () => void
 }
 
@@ -47,10 +49,6 @@ export class MemberStream {
     })
   }
 
-  get userId(): string | undefined {
-    return this.#access?.user.id
-  }
-
   get access(): Access {
     if (!this.#access) throw new Error('There is no access before the login')
     return this.#access
@@ -59,7 +57,18 @@ export class MemberStream {
   send(stanza: Element): void {
     stanza.attrs.xmlns ??= namespaces.client
     if (this.address) stanza.attrs.to ??= this.address
-    this.#socket.send(writeStanza(stanza))
+    const text = writeStanza(stanza)
+    this.#socket.send(text)
+    this.#options.onSent(text.length)
+  }
+
+  /** Slows the member down for what it made us do. */
+  charge(amount: number): void {
+    this.#socket.charge(amount)
+  }
+
+  close(): void {
+    this.#socket.close()
   }
 
   /** A frozen page keeps its socket, and Chromium may still answer WebSocket pings, so only XMPP traffic counts. */

@@ -13,18 +13,26 @@ import {
 } from 'werift'
 import { socketOf } from '../bridge/media-socket.ts'
 import { readRtcp } from '../bridge/rtcp.ts'
-import { extensions } from '../focus/offer.ts'
+import { extensions, videoFormats, voiceFormat } from '../focus/offer.ts'
 import { TestMember } from './test-member.ts'
 import type { Place } from './test-server.ts'
 
 const packetSize = 1100
 const frameMs = 40
+/** They decode to the same, but a voice is as long as a real one. */
 const silence = Buffer.from([0xf8, 0xff, 0xfe])
+const voice = Buffer.concat([silence, Buffer.alloc(77)])
 
 /** A member that loops a recorded VP8 video, so that many of them use almost no CPU. */
 export class RecordedMember {
+  /** Whether its microphone hears something. */
+  isSpeaking = false
+  /** How many packets it sends of each sound. An honest member sends one. */
+  voicesAtOnce = 1
+  /** How many packets it has got from others. */
+  readonly got = { voices: 0, pictures: 0 }
   readonly #frames: Buffer[]
-  readonly #transport: RTCDtlsTransport
+  readonly transport: RTCDtlsTransport
   readonly #ssrc: number
   readonly #timer: NodeJS.Timeout
   readonly #numbers = { audio: 0, video: 0, transport: 0 }
@@ -91,13 +99,17 @@ export class RecordedMember {
     member: TestMember,
   ) {
     this.#frames = frames
-    this.#transport = transport
+    this.transport = transport
     this.#ssrc = ssrc
     // It ignores incoming media and reads only feedback.
     const receiveOther = socket.onData
     socket.onData = (data, address) => {
       if (!isMedia(data)) return receiveOther(data, address)
-      if (!isRtcp(data)) return
+      if (!isRtcp(data)) {
+        if ((data[1]! & 0x7f) !== voiceFormat.id) this.got.pictures++
+        else if (data.length > voice.length) this.got.voices++
+        return
+      }
       const isPictureLost = readRtcp(transport.srtcp.decrypt(data)).some(({ kind }) => kind === 'picture-lost')
       if (isPictureLost) this.#nextFrame = 0
     }
@@ -117,10 +129,12 @@ export class RecordedMember {
     clearInterval(this.#timer)
   }
 
-  /** Sends silence every 20 ms and a video frame every 40 ms. */
+  /** Sends sound every 20 ms and a video frame every 40 ms. */
   #tick(): void {
     const time = this.#ticks++ * (frameMs / 2)
-    this.#send('audio', silence, time * 48, true)
+    for (let count = 0; count < this.voicesAtOnce; count++) {
+      this.#send('audio', this.isSpeaking ? voice : silence, time * 48, true)
+    }
     if (this.#ticks % 2 === 0) return
     const frame = this.#frames[this.#nextFrame]!
     this.#nextFrame = (this.#nextFrame + 1) % this.#frames.length
@@ -137,7 +151,7 @@ export class RecordedMember {
     if (isVideo) transportNumber.writeUInt16BE(this.#numbers.transport++ & 0xffff)
     const header = new RtpHeader({
       version: 2,
-      payloadType: isVideo ? 100 : 111,
+      payloadType: isVideo ? videoFormats.VP8.id : voiceFormat.id,
       ssrc: isVideo ? this.#ssrc : this.#ssrc + 1,
       sequenceNumber: this.#numbers[media]++ & 0xffff,
       timestamp: timestamp >>> 0,
@@ -146,8 +160,8 @@ export class RecordedMember {
       extensionProfile: 0xbede,
       extensions: isVideo
         ? [{ id: extensions.transportNumber, payload: transportNumber }]
-        : [{ id: extensions.audioLevel, payload: Buffer.from([127]) }],
+        : [{ id: extensions.audioLevel, payload: Buffer.from([this.isSpeaking ? 20 : 127]) }],
     })
-    this.#transport.sendRtp(payload, header).catch(() => undefined) // A full buffer loses packets.
+    this.transport.sendRtp(payload, header).catch(() => undefined) // A full buffer loses packets.
   }
 }

@@ -51,7 +51,7 @@ export async function startTestServer() {
   const key = randomBytes(16).toString('hex')
   const conferences = new ConferenceServer(key)
   const server = createServer((request, response) => conferences.answer(request, response))
-  server.on('upgrade', (request, socket, head) => conferences.connect(request, socket, head))
+  server.on('upgrade', (request, socket, head) => conferences.connect(request, socket as Socket, head))
   const connections = new Set<Socket>()
   server.on('connection', (socket) => connections.add(socket))
   server.listen(0, '127.0.0.1')
@@ -63,5 +63,6 @@ export async function startTestServer() {
     for (const connection of connections) connection.destroy()
     await once(server, 'close')
   }
-  return { place: placesAt(host, key), close }
+  const sign = (claims: Record<string, unknown>, otherKey = key) => signToken(claims, otherKey)
+  return { place: placesAt(host, key), sign, close }
 }

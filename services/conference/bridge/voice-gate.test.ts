@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { voiceFormat } from '../focus/offer.ts'
+import { readRtp } from './rtp.ts'
+import { VoiceGate } from './voice-gate.ts'
+
+const packetMs = 20
+
+test('a silent microphone costs little, and neither its next word nor a lost packet goes unnoticed', () => {
+  const gate = new VoiceGate()
+  let original = 65_000
+  const got: { number: number; original: number; length: number }[] = []
+  const send = (loudness: number) => {
+    const bytes = Buffer.alloc(60, 0x7b)
+    bytes.set([0x80, voiceFormat.id])
+    bytes.writeUInt32BE(original * 960, 4)
+    const packet = readRtp(bytes, original)!
+    for (const { number, timestamp, payload } of gate.pass(packet, loudness, original * packetMs)) {
+      got.push({ number, original: timestamp / 960, length: payload.length })
+    }
+    original++
+  }
+  const speak = (packets: number, loudness: number) => {
+    got.length = 0
+    for (let count = 0; count < packets; count++) send(loudness)
+    return got.length
+  }
+
+  expect(speak(50, 100)).toBe(50)
+  expect(speak(100, 20)).toBe(100) // a pause between two words
+  expect(speak(500, 20)).toBeLessThan(30)
+  expect(got.every(({ length }) => length === 1)).toBe(true)
+  const last = got.at(-1)!.number
+  for (let count = 0; count < 5; count++) send(20)
+  const wordAt = original
+  speak(10, 100)
+  expect(got[0]!.original).toBeLessThan(wordAt)
+  expect(got.map(({ number }) => number - got[0]!.number)).toEqual([...got.keys()])
+  expect(got[0]!.number - last).toBeLessThanOrEqual(2)
+
+  const before = got.at(-1)!.number
+  original++ // A packet is lost on its way.
+  speak(1, 100)
+  expect(got[0]!.number).toBe(before + 2)
+})
