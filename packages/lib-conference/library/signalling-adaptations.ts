@@ -133,6 +133,14 @@ export const signallingAdaptations: Record<string, Edit[]> = {
 JitsiConference.prototype.getTranscriptionStatus = `,
     },
   ],
+  // The identity comes from the token that the cloud has signed, the display name from the participant's own words.
+  'a participant has the name that the cloud vouches for': [
+    {
+      file: 'JitsiParticipant.js',
+      find: '        return this._displayName;',
+      replace: '        return this._identity?.user?.name || this._displayName;',
+    },
+  ],
   'a participant shows its identity': [
     {
       file: 'JitsiParticipant.js',
