@@ -22,7 +22,7 @@ const [red, blue] = [
 ]
 
 /** 1600 by 1200 pixels: red in the left 40 %, blue in the rest. */
-function twoColourPicture(): Buffer {
+function twoColourPicture(): Promise<Buffer> {
   const [width, height] = [1600, 1200]
   const pixels = new Uint8Array(4 * width * height)
   for (let index = 0; index < width * height; index++) pixels.set(index % width < 640 ? red : blue, 4 * index)
@@ -125,7 +125,7 @@ test('profile, devices and session settings outlast a restart and shape a call, 
   const [, bob] = members
   const fileAt = (name: string) => path.join(ann.application.folder, name)
   await writeFile(fileAt('broken.png'), 'no picture')
-  await writeFile(fileAt('photo.png'), twoColourPicture())
+  await writeFile(fileAt('photo.png'), await twoColourPicture())
 
   let dialog = await SettingsDialog.open(ann, 'Your Account')
   expectErrors("This file can't be used")

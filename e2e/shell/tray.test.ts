@@ -9,7 +9,8 @@ import { startShell } from '../fixtures/shell/start-shell.ts'
 
 const { x, hands } = await startShell()
 const yellow = path.join(app.getPath('userData'), 'yellow.png')
-await writeFile(yellow, new NativeImage({ width: 1, height: 1, pixels: Uint8Array.of(255, 200, 0, 255) }).toPNG())
+const pixel = new NativeImage({ width: 1, height: 1, pixels: Uint8Array.of(255, 200, 0, 255) })
+await writeFile(yellow, await pixel.toPNG())
 
 /** Returns blue, green and red at a point of the screen, as hexadecimal digits. */
 async function colourAt(...place: [x: number, y: number]): Promise<string> {

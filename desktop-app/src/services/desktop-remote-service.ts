@@ -35,12 +35,12 @@ export class DesktopRemoteService implements Hosted<Contract> {
 
   async getDesktopCapturerSources(options: SourcesOptions): Promise<DesktopCaptureSource[]> {
     const sources = await desktopCapturer.getSources(options)
-    return sources.map(({ id, name, thumbnail, display_id }) => ({
-      id,
-      name,
-      thumbnailDataURL: thumbnail.toDataURL(),
-      display_id,
-    }))
+    return Promise.all(
+      sources.map(async ({ id, name, thumbnail, display_id }) => {
+        const png = await thumbnail.toPNG()
+        return { id, name, thumbnailDataURL: `data:image/png;base64,${png.toString('base64')}`, display_id }
+      }),
+    )
   }
 
   async getDisplaySnapshots(options: SnapshotOptions): Promise<{ displays: DisplaySnapshot[] }> {

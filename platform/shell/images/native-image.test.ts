@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { nativeImage, NativeImage } from './native-image.ts'
 
-test('a picture survives being written and read again', () => {
+test('a picture survives being written and read again', async () => {
   const pixels = Uint8Array.from({ length: 7 * 5 * 4 }, (_, i) => (i * 37) % 256)
   const image = new NativeImage({ width: 7, height: 5, pixels })
 
-  expect(nativeImage.createFromBuffer(image.toPNG()).bitmap).toEqual(image.bitmap)
+  expect(nativeImage.createFromBuffer(await image.toPNG()).bitmap).toEqual(image.bitmap)
 })
 
 test('reads a picture without alpha as other programs write it', () => {
@@ -16,9 +16,9 @@ test('reads a picture without alpha as other programs write it', () => {
   expect(Buffer.from(bitmap.pixels).toString('hex')).toBe([red, green, blue, white, black, red].join(''))
 })
 
-test('a missing, damaged or foreign file gives an empty picture', () => {
+test('a missing, damaged or foreign file gives an empty picture', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const whole = new NativeImage({ width: 2, height: 2, pixels: new Uint8Array(16) }).toPNG()
+  const whole = await new NativeImage({ width: 2, height: 2, pixels: new Uint8Array(16) }).toPNG()
 
   const images = [
     nativeImage.createFromPath('/no/such/picture.png'),

@@ -2,8 +2,10 @@ import { readFileSync } from 'node:fs'
 import type { NativeImage as ElectronImage, Size } from 'electron'
 import { decodePng, encodePng, type Bitmap } from './png.ts'
 
+const opaque = 0xff000000
+
 /** An image in memory. An image that could not be read is empty. */
-export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 'toDataURL' | 'toPNG'> {
+export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty'> {
   readonly bitmap: Bitmap
 
   constructor(bitmap: Bitmap = { width: 0, height: 0, pixels: new Uint8Array() }) {
@@ -12,11 +14,12 @@ export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 
 
   /** Creates an opaque image from the X server's pixel format. */
   static fromBgra(bytes: Buffer, width: number, height: number): NativeImage {
-    const pixels = new Uint8Array(bytes.length)
-    for (let at = 0; at < bytes.length; at += 4) {
-      pixels.set([bytes[at + 2]!, bytes[at + 1]!, bytes[at]!, 255], at)
+    const words = new Uint32Array(new Uint8Array(bytes).buffer)
+    for (let at = 0; at < words.length; at++) {
+      const bgra = words[at]!
+      words[at] = opaque | ((bgra & 0xff) << 16) | (bgra & 0xff00) | ((bgra >> 16) & 0xff)
     }
-    return new NativeImage({ width, height, pixels })
+    return new NativeImage({ width, height, pixels: new Uint8Array(words.buffer) })
   }
 
   isEmpty(): boolean {
@@ -39,12 +42,8 @@ export class NativeImage implements Pick<ElectronImage, 'getSize' | 'isEmpty' | 
     return bytes
   }
 
-  toPNG(): Buffer {
+  async toPNG(): Promise<Buffer> {
     return this.isEmpty() ? Buffer.alloc(0) : encodePng(this.bitmap)
-  }
-
-  toDataURL(): string {
-    return `data:image/png;base64,${this.toPNG().toString('base64')}`
   }
 }
 

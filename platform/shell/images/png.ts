@@ -1,4 +1,5 @@
-import { crc32, deflateSync, inflateSync } from 'node:zlib'
+import { promisify } from 'node:util'
+import { crc32, deflate, inflateSync } from 'node:zlib'
 
 /** Straight (not premultiplied) red, green, blue and alpha bytes, row by row. */
 export interface Bitmap {
@@ -10,7 +11,8 @@ export interface Bitmap {
 const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
 const channelsOf: Record<number, number> = { 2: 3, 6: 4 }
 
-export function encodePng({ width, height, pixels }: Bitmap): Buffer {
+/** The packing takes some milliseconds, on another thread. */
+export async function encodePng({ width, height, pixels }: Bitmap): Promise<Buffer> {
   const header = Buffer.alloc(13)
   header.writeUInt32BE(width, 0)
   header.writeUInt32BE(height, 4)
@@ -19,7 +21,8 @@ export function encodePng({ width, height, pixels }: Bitmap): Buffer {
   for (let y = 0; y < height; y++) {
     rows.set(pixels.subarray(y * width * 4, (y + 1) * width * 4), y * (width * 4 + 1) + 1)
   }
-  return Buffer.concat([signature, chunk('IHDR', header), chunk('IDAT', deflateSync(rows)), chunk('IEND')])
+  const packed = await promisify(deflate)(rows)
+  return Buffer.concat([signature, chunk('IHDR', header), chunk('IDAT', packed), chunk('IEND')])
 }
 
 function chunk(type: string, data: Buffer = Buffer.alloc(0)): Buffer {
