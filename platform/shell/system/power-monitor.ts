@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { watchBus, type BusSignal } from './d-bus.ts'
+import { type BusSignal, socketPathOf, watchBus } from './d-bus.ts'
 
 type PowerEvents = Record<'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'newListener', []>
 
@@ -7,7 +7,7 @@ type PowerEvents = Record<'suspend' | 'resume' | 'lock-screen' | 'unlock-screen'
 export const powerMonitor = new EventEmitter<PowerEvents>()
 
 powerMonitor.once('newListener', () => {
-  const socket = /unix:path=([^,;]+)/.exec(process.env.DBUS_SYSTEM_BUS_ADDRESS ?? '')?.[1]
+  const socket = socketPathOf(process.env.DBUS_SYSTEM_BUS_ADDRESS ?? '')
   const session = sessionPath(process.env.XDG_SESSION_ID ?? '')
   const rules = [
     "type='signal',interface='org.freedesktop.login1.Manager',member='PrepareForSleep'",

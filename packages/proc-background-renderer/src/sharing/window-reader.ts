@@ -48,6 +48,11 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
     return () => this.#terminals.delete(id)
   }
 
+  /** The addresses that these windows show are in the lists from now on, as far as they are browsers that tell them. */
+  lookUpAddresses(ids: readonly number[]): void {
+    this.#main.send(windowListChannels.lookUpAddresses, ids)
+  }
+
   /** Keeps the list up to date until the scope ends, and empties it then. */
   follow(scope: Scope): void {
     const refresh = () => void this.refresh(scope.signal)
