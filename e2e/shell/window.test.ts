@@ -186,6 +186,25 @@ test("a window of the higher level doesn't compete with another instance's", asy
   expect((await stack()).at(-1)).toBe(other)
 })
 
+test('a window above everything also covers a program in full screen, and comes back where it was', async () => {
+  const overlay = new BrowserWindow({ ...bounds, frame: false, transparent: true, focusable: false })
+  overlay.setIgnoreMouseEvents(true)
+  overlay.setAlwaysOnTop(true, 'screen-saver')
+  await overlay.loadFile('colour.html?colour=%23ff0000')
+  const program = await open({}, 'colour.html?colour=%230000ff')
+  await expect.poll(() => colourAt(350, 250)).toBe('ff0000')
+  x.tellWindowManager(desktopId(program), '_NET_WM_STATE', [1, x.atom('_NET_WM_STATE_FULLSCREEN')])
+  await expect.poll(() => colourAt(5, 5)).toBe('0000ff')
+  program.focus()
+  await expect.poll(() => colourAt(350, 250)).toBe('ff0000')
+  overlay.hide()
+  await expect.poll(() => colourAt(350, 250)).toBe('0000ff')
+  overlay.showInactive()
+  await expect.poll(() => colourAt(350, 250)).toBe('ff0000')
+  overlay.setBounds({ x: 800 })
+  await expect.poll(() => colourAt(850, 250)).toBe('ff0000')
+})
+
 test('a window is raised or lowered to directly above another', async () => {
   const [a, b, c] = [await open({ show: false }), await open({ show: false }), await open({ show: false })]
   const stack = () => x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')

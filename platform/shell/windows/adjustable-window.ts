@@ -2,7 +2,7 @@ import type { Rectangle, Size } from 'electron'
 import type { NativeImage } from '../images/native-image.ts'
 import { screen } from '../screen/screen.ts'
 import { DesktopWindow } from './desktop-window.ts'
-import type { WindowSettings } from './window-settings.ts'
+import type { WindowLevel, WindowSettings } from './window-settings.ts'
 
 /** A window whose appearance, size limits and level can be changed at any time. */
 export class AdjustableWindow extends DesktopWindow {
@@ -85,13 +85,19 @@ export class AdjustableWindow extends DesktopWindow {
     return this.settings.level !== 'normal'
   }
 
-  /** Whether the window is visible on the higher of the two always-on-top levels. */
+  /** Whether the window is visible above all others, where the window manager doesn't keep it. */
+  isOverAll(): boolean {
+    return this.settings.level === 'screen-saver' && this.isVisible()
+  }
+
+  /** Whether the window is visible on the higher of the window manager's two always-on-top levels. */
   isPopup(): boolean {
     return this.settings.level === 'pop-up-menu' && this.isVisible()
   }
 
-  setAlwaysOnTop(isOnTop: boolean, level = 'floating'): void {
-    this.settings.level = !isOnTop ? 'normal' : level === 'pop-up-menu' ? 'pop-up-menu' : 'floating'
+  /** Set the level "screen-saver" before the window is shown, or never. */
+  setAlwaysOnTop(isOnTop: boolean, level: WindowLevel = 'floating'): void {
+    this.settings.level = !isOnTop ? 'normal' : level === 'normal' ? 'floating' : level
     this.change((window) => window.setState('_NET_WM_STATE_ABOVE', isOnTop))
   }
 

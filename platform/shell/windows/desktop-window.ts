@@ -179,7 +179,7 @@ export class DesktopWindow extends EventEmitter {
     const { settings } = this
     this.#expectBounds()
     window.introduce(settings)
-    window.setManaged(true)
+    window.setManaged(settings.level !== 'screen-saver')
     window.reveal(settings.opacity)
     window.confirmStates(settings)
     window.moveResize(settings.bounds)

@@ -8,7 +8,7 @@ const checkIntervalMs = 50
 
 /**
  * The window manager has one always-on-top level, and the application needs two. A window of the higher level is raised
- * again whenever another window covers it.
+ * again whenever another window covers it, and so is one that the window manager doesn't keep.
  */
 export function keepPopupsOnTop(x: XDisplay): void {
   const stacking = x.atom('_NET_CLIENT_LIST_STACKING')
@@ -19,6 +19,7 @@ export function keepPopupsOnTop(x: XDisplay): void {
 }
 
 async function raiseCoveredPopups(x: XDisplay): Promise<void> {
+  for (const window of allWindows.values()) if (window.isOverAll()) window.moveTop()
   const own = new Map([...allWindows.values()].map((each) => [each.desktopId, each]))
   const popups = new Set([...own].filter(([, window]) => window.isPopup()).map(([id]) => id))
   if (popups.size === 0) return

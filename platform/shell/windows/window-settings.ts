@@ -1,6 +1,13 @@
 import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import type { NativeImage } from '../images/native-image.ts'
 
+/**
+ * "floating" is above ordinary windows, and "pop-up-menu" is above floating ones. "screen-saver" is above everything, also
+ * a full-screen window, which window managers put over all others. So they don't manage such a window.
+ */
+export const windowLevels = ['normal', 'floating', 'pop-up-menu', 'screen-saver'] as const
+export type WindowLevel = (typeof windowLevels)[number]
+
 /** A window's requested settings. They are applied again each time the window is shown. */
 export interface WindowSettings {
   bounds: Rectangle
@@ -17,8 +24,7 @@ export interface WindowSettings {
   isOnAllWorkspaces: boolean
   /** The window stays in front of its parent, which is blocked meanwhile. */
   isModal: boolean
-  /** "floating" is above ordinary windows, and "pop-up-menu" is above floating ones. */
-  level: 'normal' | 'floating' | 'pop-up-menu'
+  level: WindowLevel
   isClickThrough: boolean
   opacity: number
   hasShadow: boolean

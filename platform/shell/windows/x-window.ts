@@ -17,6 +17,7 @@ const fromPager = 2
 const staticGravity = 10
 const allFourValues = 0xf00
 const unmapped = 0
+const above = 0
 const offScreen = { x: -20_000, y: -20_000 }
 
 type Property = { type: AtomName; value: string | readonly number[] }
@@ -29,6 +30,9 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   readonly #properties = new Map<AtomName, Property>()
   readonly #shapes: WindowShapes
   readonly #endWatch: () => void
+  #isManaged = true
+  /** Whether the window is to be on the screen. */
+  #isWanted = false
   /** Set from the request to map the window until it is on the screen, with the last stacking request of that time. */
   #appearing: { restack?: () => unknown } | undefined
   /** Set while the window is kept invisible until it is painted, with the opacity that it gets then. */
@@ -125,13 +129,16 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#shapes.setOutline(parts)
   }
 
-  moveResize({ x, y, width, height }: Rectangle): void {
+  moveResize(bounds: Rectangle): void {
+    if (!this.#isManaged) return this.place(bounds)
+    const { x, y, width, height } = bounds
     const values = allFourValues | staticGravity | (fromPager << 12)
     this.#x.tellWindowManager(this.id, '_NET_MOVERESIZE_WINDOW', [values, x, y, width, height])
   }
 
   raise(): void {
-    this.#restack(() => raise(this.#x, this.id))
+    if (this.#isManaged) this.#restack(() => raise(this.#x, this.id))
+    else this.#x.client.ConfigureWindow(this.id, { stackMode: above })
   }
 
   stackAbove(sibling: number): Promise<void> {
@@ -150,6 +157,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
 
   /** An unmanaged window bypasses the window manager (override-redirect). */
   setManaged(isManaged: boolean): void {
+    this.#isManaged = isManaged
     this.#x.client.ChangeWindowAttributes(this.id, { overrideRedirect: Number(!isManaged) })
   }
 
@@ -170,6 +178,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   map(): void {
+    this.#isWanted = true
     this.#appearing = {}
     this.#x.client.MapWindow(this.id)
   }
@@ -192,6 +201,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   withdraw(): void {
     const { client, root } = this.#x
     this.#appearing = undefined
+    this.#isWanted = false
     client.UnmapWindow(this.id)
     const { SubstructureNotify, SubstructureRedirect } = client.eventMask
     const notice = { name: 'UnmapNotify', event: root, wid: this.id, fromConfigure: 0 }
@@ -234,6 +244,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   async #hear({ name, atom, kind }: X11Event): Promise<void> {
     if (name === 'DestroyNotify') this.end()
     else if (name === 'MapNotify') this.emit('appeared')
+    // A busy window manager takes down a window that it has managed before after we have shown it without it.
+    else if (name === 'UnmapNotify' && this.#isWanted && !this.#isManaged) this.#x.client.MapWindow(this.id)
     else if (name === 'ShapeNotify') this.#shapes.onShapeNotify(kind)
     else if (name === 'ConfigureNotify') await this.readBounds()
     else if (name !== 'PropertyNotify') return

@@ -12,7 +12,6 @@ import type { WindowPlan } from './window-plan.ts'
 import {
   after,
   aspectRatioHeld,
-  positionRestored,
   clickThrough,
   closeLeftToPage,
   closed,
@@ -127,8 +126,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       hiddenInMissionControl: true,
       webPreferences: unthrottled,
     }),
-    beforeLoad: [clickThrough, onTop('pop-up-menu'), onAllWorkspaces, placed],
-    afterLoad: [after(500, positionRestored)],
+    beforeLoad: [clickThrough, onTop('screen-saver'), onAllWorkspaces, placed],
   },
   'sharing-overlay': {
     page: 'sharing-overlay',

@@ -47,7 +47,7 @@ export const aspectRatioHeld: WindowStep = ({ window, options: { aspectRatio, as
   aspectRatio && window.setAspectRatio(aspectRatio, aspectExemptSize)
 
 export const onTop =
-  (level: 'normal' | 'pop-up-menu'): WindowStep =>
+  (level: 'normal' | 'pop-up-menu' | 'screen-saver'): WindowStep =>
   ({ window }) =>
     window.setAlwaysOnTop(true, level)
 
@@ -71,13 +71,6 @@ export const followingMoves: WindowStep = ({ window, windows }) => {
       windows.forceUpdateZoomedWindow(window.id)
     }, zoomIntervalMs)
   })
-}
-
-/** Restores the position once the window manager has placed the window. */
-export const positionRestored: WindowStep = ({ window, options: { bounds } }) => {
-  if (!bounds) return
-  window.setPosition(bounds.x, bounds.y)
-  logger.info('Moved overlay into position', { bounds, windowId: window.id })
 }
 
 /** Shapes the share box as a frame, so that its inside shows the desktop and lets clicks through. */
