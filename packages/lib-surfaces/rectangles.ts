@@ -14,6 +14,11 @@ export function toRect({ x, y, w, h }: Pick<WindowData, 'x' | 'y' | 'w' | 'h'>):
   return { x, y, width: w, height: h }
 }
 
+/** The part of the desktop that the members see as this window. */
+export function pictureOf(window: WindowData): Bounds {
+  return window.picture ?? toRect(window)
+}
+
 export function toWindowRecord({ x, y, width, height }: Bounds): Pick<WindowData, 'x' | 'y' | 'w' | 'h'> {
   return { x, y, w: width, h: height }
 }

@@ -20,7 +20,7 @@ export interface DesktopSurface {
   shared: boolean
   /** It is a pair window. */
   remote: boolean
-  /** It is a share box, which covers nothing. */
+  /** It covers nothing, like a share box. */
   seeThrough?: boolean
   title: string
   owner: string

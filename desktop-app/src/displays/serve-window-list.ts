@@ -4,7 +4,9 @@ import { WindowSubrole } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { type NativeWindowData, windowListChannels } from '@orvelle/lib-ipc/contracts/window-list.ts'
 import { POPUP_WINDOW_LEVEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { toWindowRecord } from '@orvelle/lib-surfaces/rectangles.ts'
+import { BrowserAddresses } from '@orvelle/native/browsers/browser-addresses.ts'
 import type { ListedWindow } from '@orvelle/native/windows/describe-window.ts'
+import { areaWithDialogs } from '@orvelle/native/windows/dialogs.ts'
 import { shareBoxOf } from '@orvelle/native/windows/own-decorations.ts'
 import { WindowList } from '@orvelle/native/windows/window-list.ts'
 import { BrowserWindow } from '@orvelle/shell/electron.ts'
@@ -23,6 +25,7 @@ export const serveWindowList: WindowStep = ({ window }) => {
     const scope = new Scope()
     return { scope, list: openWindowList(scope, () => webContents.send(windowListChannels.changed)) }
   }
+  const addresses = new BrowserAddresses(() => webContents.send(windowListChannels.changed))
   const stop = () => {
     watch?.scope.end()
     watch = undefined
@@ -32,12 +35,16 @@ export const serveWindowList: WindowStep = ({ window }) => {
     try {
       const list = await current.list
       const windows = await list.read(BrowserWindow.getAllWindows().flatMap(({ desktopId }) => desktopId || []))
-      return windows.filter(({ kind }) => kind !== 'furniture').map(toWindowData)
+      const openDialogs = windows.filter(({ kind, isVisible, parent }) => kind === 'ordinary' && isVisible && parent)
+      return windows
+        .filter(({ kind }) => kind !== 'furniture')
+        .map((window, order) => ({ ...toWindowData(window, order, openDialogs), browserUrl: addresses.of(window) }))
     } catch (error) {
       if (watch === current) stop() // The next read opens a new connection.
       throw error
     }
   })
+  webContents.ipc.on(windowListChannels.lookUpAddresses, (_event, ids) => addresses.follow(ids as number[]))
   webContents.ipc.on(windowListChannels.stop, stop)
   window.once('closed', stop)
 }
@@ -52,13 +59,14 @@ async function openWindowList(scope: Scope, onChange: () => void): Promise<Windo
   return list
 }
 
-function toWindowData(window: ListedWindow, order: number): NativeWindowData {
+function toWindowData(window: ListedWindow, order: number, openDialogs: readonly ListedWindow[]): NativeWindowData {
   const { id, kind, pid, title, parent } = window
   const isOwn = pid === process.pid
   const shareBox = shareBoxOf(window)
+  const bounds = shareBox?.region ?? window.bounds
   return {
     id,
-    ...toWindowRecord(shareBox?.region ?? window.bounds),
+    ...toWindowRecord(bounds),
     order,
     pid,
     // Viewers name a window after its executable, and ours is Node's.
@@ -71,7 +79,9 @@ function toWindowData(window: ListedWindow, order: number): NativeWindowData {
     orvelle: isOwn,
     ...(kind === 'popup' && { level: POPUP_WINDOW_LEVEL }),
     ...(parent && { parent }),
+    ...(openDialogs.length > 0 && { picture: areaWithDialogs({ ...window, bounds }, openDialogs) }),
     ...(shareBox && { mainShareBox: true }),
+    ...(window.isClickThrough && { clickThrough: true }),
     subrole: WindowSubrole.STANDARD_WINDOW,
     nativeSubrole: '',
     spaceId: 1,

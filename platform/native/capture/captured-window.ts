@@ -28,6 +28,10 @@ export class CapturedWindow {
   seen: { bounds: Rectangle; layer: Layer } | undefined
   /** False while the picture is that of a window which has since been closed or minimized. */
   isOnScreen = false
+  /** The window that a dialog or menu belongs to. */
+  parent: number | undefined
+  /** Whether the window manager doesn't know the window: a menu or a tool tip. */
+  isPopup = false
   /** The frame that the window manager put around the window, or the window itself. */
   top = 0
   readonly #display: PictureDisplay
@@ -61,17 +65,22 @@ export class CapturedWindow {
     const repaint = this.#repaint
     const toDesktop = (window: number) =>
       ask<{ destX: number; destY: number }>((answer) => client.TranslateCoordinates(window, x.root, 0, 0, answer))
-    const [size, place, frame, framePlace, shape, { visual }, shadow, painted] = await Promise.all([
-      ask<Geometry>((answer) => client.GetGeometry(this.id, answer)),
-      toDesktop(this.id),
-      ask<Geometry>((answer) => client.GetGeometry(top, answer)),
-      toDesktop(top),
-      shapeOf(x, top),
-      ask<{ visual: number }>((answer) => client.GetWindowAttributes(top, answer)),
-      readShadow(x, this.id),
-      repaint?.isComplete ? undefined : repaint?.readPainted(),
-    ])
+    const [size, place, frame, framePlace, shape, { visual, overrideRedirect }, shadow, [parent], painted] =
+      await Promise.all([
+        ask<Geometry>((answer) => client.GetGeometry(this.id, answer)),
+        toDesktop(this.id),
+        ask<Geometry>((answer) => client.GetGeometry(top, answer)),
+        toDesktop(top),
+        shapeOf(x, top),
+        ask<{ visual: number; overrideRedirect: number }>((answer) => client.GetWindowAttributes(top, answer)),
+        readShadow(x, this.id),
+        x.numbers(this.id, 'WM_TRANSIENT_FOR'),
+        repaint?.isComplete ? undefined : repaint?.readPainted(),
+      ])
     this.#geometries.set(this.id, size).set(top, frame)
+    this.parent = parent
+    // Some window managers make their frames look like pop-ups.
+    this.isPopup = top === this.id && overrideRedirect !== 0
     // The former picture stands in while the program paints.
     if (repaint && !repaint.isComplete && !repaint.isOverdue) return
     const picture = await this.#takePicture(visual, repaint)

@@ -10,6 +10,7 @@ import { writePlaces } from '../pictures/place-rows.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
 import { createVideoFrame, type VideoFrame } from '../pictures/video-frame.ts'
 import { describeWindow } from '../windows/describe-window.ts'
+import { areaWithDialogs, belongsTo } from '../windows/dialogs.ts'
 import { shareBoxOf } from '../windows/own-decorations.ts'
 import type { CaptureRequest } from './capture-request.ts'
 import { type CapturedWindow, CapturedWindows } from './captured-window.ts'
@@ -116,12 +117,23 @@ export class DesktopPicture {
     const windows = await this.#windows.follow([...ids, ...attachedIds])
     const { children } = await ask<{ children: number[] }>((answer) => client.QueryTree(root, answer))
     const height = (window: CapturedWindow) => children.indexOf(window.top)
-    const attached = windows.slice(ids.length).sort((a, b) => height(a) - height(b))
+    const attached = windows
+      .slice(ids.length)
+      .flatMap((window) => (window.seen && window.isOnScreen ? { ...window.seen, ...identityOf(window) } : []))
+      .sort((a, b) => a.height - b.height)
+    function identityOf(window: CapturedWindow) {
+      const { id, parent, isPopup } = window
+      return { id, parent, isPopup, height: height(window) }
+    }
+    const dialogs = attached.filter(({ isPopup }) => !isPopup)
     return windows.slice(0, ids.length).flatMap((window) => {
-      if (!window.seen) return []
-      const above = attached.filter((other) => other.isOnScreen && height(other) > height(window))
-      const layers = [window, ...above].flatMap(({ seen }) => seen?.layer ?? [])
-      return { id: window.id, area: window.seen.bounds, layers }
+      const { id, seen } = window
+      if (!seen) return []
+      const isOfAnother = (other: (typeof attached)[number]) =>
+        !belongsTo(other, id, attached) && ids.some((shared) => belongsTo(other, shared, attached))
+      const above = attached.filter((other) => other.height > height(window) && !isOfAnother(other))
+      const area = areaWithDialogs({ id, bounds: seen.bounds }, dialogs)
+      return { id, area, layers: [seen.layer, ...above.map(({ layer }) => layer)] }
     })
   }
 

@@ -3,14 +3,15 @@ import type { ListedWindow } from './describe-window.ts'
 
 export const borderTitle = 'Orvelle Border Window'
 const overlayTitle = 'orvelle-overlay'
+export const handleTitle = 'Orvelle Tab'
 const shareBoxTitle = 'Screen region to share'
 
 /** What the share box draws round the region that it shares; the title bar lies below the upper edge. */
 export const shareBoxFrame = { edge: 4, titleHeight: 26 }
 
-/** Borders, cursors and strokes are for the local user; the viewers draw their own. Any instance's count. */
+/** Borders, cursors, strokes and handles are for the local user; the viewers draw their own. Any instance's count. */
 export function isDecoration({ title }: ListedWindow): boolean {
-  return title === overlayTitle || title === borderTitle
+  return [overlayTitle, borderTitle, handleTitle].includes(title)
 }
 
 /** The part of the screen that the window stands for, if it is a share box. */

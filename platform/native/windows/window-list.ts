@@ -85,6 +85,7 @@ export class WindowList extends EventEmitter<Events> {
     for (const id of ids) {
       if (this.#watches.has(id)) continue
       this.#known.delete(id)
+      this.#x.extensions.shape.SelectInput(id, 1)
       const endWatch = this.#x.watch(id, PropertyChange! | StructureNotify!, ({ name, atom }) => {
         if (name === 'PropertyNotify' && !describingProperties.has(this.#x.nameOf(atom))) return
         this.#known.delete(id)

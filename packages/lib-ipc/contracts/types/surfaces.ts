@@ -52,7 +52,11 @@ export interface WindowData {
   owningDisplayWorkAreaH?: number
   /** The application's own frame around a screen region. */
   mainShareBox?: boolean
+  /** The pointer reaches what lies behind the window. */
+  clickThrough?: boolean
   browserUrl?: string
+  /** What the members' picture of the window shows, if that may be more than the window: its open dialogs too. */
+  picture?: Bounds
   surfaceType: SurfaceType
   /** Identifies the surface on every member's machine. */
   canonicalId: string

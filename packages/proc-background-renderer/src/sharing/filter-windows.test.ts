@@ -32,7 +32,7 @@ test.for<[string, Partial<WindowData>, [isKept: boolean, isPublished: boolean]]>
   ["an overlay, even another instance's", { title: 'orvelle-overlay' }, [false, false]],
   ['a hidden pair window', { orvelle: true, title: 'Orvelle - Remote Window', visible: false }, [true, false]],
   ['the share box', { orvelle: true, mainShareBox: true }, [true, true]],
-  ['the start menu', { title: 'start' }, [false, false]],
+  ['a web page with the name of a part of some shell', { title: 'Start' }, [true, true]],
 ])('%s', ([, fields, expected]) => {
   const window = makeWindow(1, fields)
   expect([isKeptWindow(window), isPublishedWindow(window)]).toEqual(expected)

@@ -6,7 +6,7 @@ import { platform } from '@orvelle/lib-ipc/process/platform.ts'
 import { DataChannelEvent } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { displayAsWindowData } from '@orvelle/lib-surfaces/display-as-window-data.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
-import { overlapFraction, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { overlapFraction, pictureOf, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { Peer } from '../peers/peer.ts'
 import type { LocalShares } from './local-shares.ts'
@@ -61,5 +61,6 @@ function hasChanged({ sharedWindows, sharedDisplay }: FilteredWindows, sent: Fil
 function asSent(window: WindowData, displays: readonly OrvelleDisplay[]): WindowData {
   const overlap = ({ bounds }: OrvelleDisplay) => overlapFraction(toRect(window), bounds)
   const holders = displays.filter((display) => overlap(display) > 0)
-  return { ...window, x: 0, y: 0, scaleFactor: maxBy(holders, overlap)?.scaleFactor }
+  const { width: w, height: h } = pictureOf(window)
+  return { ...window, x: 0, y: 0, w, h, picture: undefined, scaleFactor: maxBy(holders, overlap)?.scaleFactor }
 }

@@ -3,7 +3,7 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
-import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { pictureOf, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import {
   type DesktopSurface,
   type SurfaceChange,
@@ -11,7 +11,7 @@ import {
   SurfaceState,
 } from '@orvelle/lib-surfaces/surface-state.ts'
 import type { LocalShares } from './local-shares.ts'
-import { isPublishedWindow } from './window-exclusion.ts'
+import { isPublishedWindow, isSeeThrough } from './window-exclusion.ts'
 
 export interface SurfaceSources {
   shares: Pick<LocalShares, 'allLocalWindows' | 'filteredWindows' | 'on'>
@@ -81,11 +81,11 @@ function windowSurface(window: WindowData, sources: SurfaceSources): DesktopSurf
     surfaceType,
     order,
     bounds,
-    workArea: pairWindow?.getWorkArea(bounds) ?? terminalWorkArea(window.id, bounds) ?? bounds,
+    workArea: pairWindow?.getWorkArea(bounds) ?? terminalWorkArea(window.id, bounds) ?? pictureOf(window),
     borderColorId: colorId(),
     shared: shares.filteredWindows.sharedWindows.some(({ id }) => id === window.id),
     remote: pairWindow !== undefined,
-    seeThrough: window.mainShareBox,
+    seeThrough: isSeeThrough(window),
     title,
     owner,
   }

@@ -1,29 +1,17 @@
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import { PAIR_WINDOW_TITLE, TERMINAL_WINDOW_TITLE } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { OWN_TAB_TITLE, PAIR_WINDOW_TITLE, TERMINAL_WINDOW_TITLE } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 
 const keptOwnTitles = ['Orvelle Inspector', 'Orvelle - Tutorial', PAIR_WINDOW_TITLE, TERMINAL_WINDOW_TITLE]
 
+/** Only names that no document or web page has: a shared window whose title matches one leaves the share. */
 const ignoredTitles = [
   'orvelle-overlay',
   'Orvelle Border Window',
+  OWN_TAB_TITLE,
   'OrvelleBeta',
   'OrvelleVideo',
   'OrvelleStreamer',
   'OrvelleDebug',
-  'Contextual Menu',
-  'contextMenu',
-  'Software License Agreement',
-  'Cortana',
-  'Start',
-  'virtual cursor',
-].map((title) => title.toLowerCase())
-
-const ignoredExecutables = [
-  'PlaybookUX.exe',
-  'ShellExperienceHost.exe',
-  'Loom.exe',
-  '\\Zoom\\bin\\CptHost.exe',
-  '\\Zoom\\bin\\Zoom.exe',
 ]
 
 /** Whether the window can take part in a share, on its own or along with another. Most of our own windows can't. */
@@ -37,12 +25,12 @@ export function isPublishedWindow(window: WindowData): boolean {
   return window.visible !== false && !isIgnored(window)
 }
 
-/** The overlays of any instance, parts of the system's shell, and the controls of screen recorders. */
-function isIgnored({ title, owner }: WindowData): boolean {
-  return (
-    ignoredTitles.includes(title.toLowerCase()) ||
-    title.includes('Jump List') ||
-    (title.includes('Search') && owner.includes('SystemApps')) ||
-    ignoredExecutables.some((executable) => owner.endsWith(executable))
-  )
+/** Whether what lies behind the window is seen, and gets the pointer. */
+export function isSeeThrough({ mainShareBox, clickThrough }: WindowData): boolean {
+  return mainShareBox === true || clickThrough === true
+}
+
+/** Whether the window is an overlay, a border or a sharing tab, of any instance. */
+function isIgnored({ title }: WindowData): boolean {
+  return ignoredTitles.includes(title)
 }

@@ -2,7 +2,7 @@ import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { type RemoteControlHint, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { pointInRect, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import { minBy } from 'es-toolkit'
-import { isPublishedWindow } from '../sharing/window-exclusion.ts'
+import { isPublishedWindow, isSeeThrough } from '../sharing/window-exclusion.ts'
 import type { PairWindow } from './pair-window.ts'
 
 const controlHintMs = 1700
@@ -49,10 +49,15 @@ export class RemoteControlHints {
     else this.#show(surface)
   }
 
+  /** The sharer doesn't allow the mode that the user has chosen. */
+  modeRefused(surface: HintedSurface): void {
+    this.#show(surface)
+  }
+
   onMousePositionChanged(point: Point): void {
     if (!this.#tracked) return
     // The pointer passes through overlays and share boxes.
-    const solid = this.#surroundings.localWindows().filter((local) => isPublishedWindow(local) && !local.mainShareBox)
+    const solid = this.#surroundings.localWindows().filter((local) => isPublishedWindow(local) && !isSeeThrough(local))
     const under = solid.filter((local) => pointInRect(toRect(local), point))
     if (minBy(under, ({ order }) => order)?.id !== this.#tracked.window?.nativeId) this.close(this.#tracked)
   }
