@@ -4,7 +4,14 @@ import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { expect, test } from 'vitest'
 import { colourAt, colourDistance } from './fixtures/capture/coloured-window.ts'
 import { inputOn } from './fixtures/input.ts'
-import { boundsOf, startProgram, windowsTitled, xdotool } from './fixtures/meeting/desktop.ts'
+import {
+  boundsOf,
+  shareWindows,
+  shownWindow,
+  startProgram,
+  windowsTitled,
+  xdotool,
+} from './fixtures/meeting/desktop.ts'
 import { expectBackInMainMenu } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
@@ -101,6 +108,7 @@ test('picked windows reach two viewers with their size and menus, and nothing el
 
   // A minimized window stays shared, with its last picture.
   await xdotool(ann, 'windowminimize', '--sync', notes.id)
+  await atBob.page.getByText('Minimized', { exact: true }).first().waitFor()
   await sleep(3000)
   await expectColour(atBob, blue)
   await xdotool(ann, 'windowactivate', '--sync', notes.id)
@@ -116,6 +124,30 @@ test('picked windows reach two viewers with their size and menus, and nothing el
   notes.end()
   await expectPairWindows(bob, 0)
   await expect.poll(() => isCapturing(ann)).toBe(false)
+}, 300_000)
+
+test('a minimized window comes back when it is shared, and a dialog that is larger than its window can be used', async () => {
+  const [ann, bob] = (await openMeeting(['Ann', 'Bob'])).members
+  const editor = await startProgram(ann, '.*Mousepad', ['mousepad'])
+  await xdotool(ann, 'windowsize', '--sync', editor.id, 500, 260, 'windowminimize', '--sync', editor.id)
+  await shareWindows(ann, editor.id)
+  const view = await PairWindow.find(bob, 'Ann - Mousepad')
+  await expect.poll(() => windowsTitled(ann, '.*Mousepad')).toEqual([editor.id])
+
+  await xdotool(ann, 'windowactivate', '--sync', editor.id, 'key', 'ctrl+o')
+  const [window, dialog] = await Promise.all([
+    boundsOf(ann, editor.id),
+    shownWindow(ann, 'Open File').then((id) => boundsOf(ann, id)),
+  ])
+  const [left, top] = [Math.min(window.x, dialog.x), Math.min(window.y, dialog.y)]
+  const right = Math.max(window.x + window.width, dialog.x + dialog.width)
+  const bottom = Math.max(window.y + window.height, dialog.y + dialog.height)
+  await expectShape(view, { width: right - left, height: bottom - top })
+  await view.chooseMode('Control')
+  const cancel = { x: dialog.x + dialog.width - 140, y: dialog.y + dialog.height - 27 }
+  await view.click((cancel.x - left) / (right - left), (cancel.y - top) / (bottom - top))
+  await expect.poll(() => windowsTitled(ann, 'Open File')).toEqual([])
+  await expectShape(view, { width: 500, height: 260 })
 }, 300_000)
 
 test('a display and the inside of the share box reach the viewer, until the sharer stops', async () => {

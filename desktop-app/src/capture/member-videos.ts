@@ -60,6 +60,10 @@ export class MemberVideos {
     this.#drawing(windowId)?.unpause()
   }
 
+  async expectFrames(windowId: number, areExpected: boolean): Promise<void> {
+    this.#videos.expectFrames(windowId, areExpected)
+  }
+
   #onJoined({ scope, conference }: JoinedConference): void {
     scope.add(() => this.#videos.clear())
     listen(scope, conference, 'conference.trackAdded', (track) => {

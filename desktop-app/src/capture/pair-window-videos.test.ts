@@ -116,6 +116,7 @@ test.each([
   ['a window without pictures asks for them and then tells the sharer', () => {}, ['delayed', 'delayed', 'failed']],
   ['a window that draws is left alone', () => ([...drawings][0]!.frames = 2), []],
   ['a closed window asks for nothing', (window: EventEmitter) => window.emit('closed'), []],
+  ['a window that its sharer has minimized asks for nothing', () => videos.expectFrames(1, false), []],
 ])('%s', (_name, act, expected) => {
   tracks.ann = trackNamed('desktop of ann')
   const window = openWindow(1)

@@ -20,6 +20,8 @@ interface PairWindow {
   remoteWindowId: number
   colorId: number
   monitor: WindowFrameHealthMonitor
+  /** The sharer has hidden the window, so nobody minds if it gets no frames. */
+  isHiddenBySharer?: boolean
   /** Undefined while the window waits for the member's video. */
   renderer?: WindowVideoRenderer
   /** The renderer of an earlier video, whose picture stays until `renderer` has drawn one. */
@@ -76,6 +78,13 @@ export class PairWindowVideos {
     }
   }
 
+  expectFrames(windowId: number, areExpected: boolean): void {
+    const pairWindow = this.#pairWindows.get(windowId)
+    if (!pairWindow) return
+    pairWindow.isHiddenBySharer = !areExpected
+    this.#monitor(pairWindow)
+  }
+
   rendererOf(windowId: number): WindowVideoRenderer | undefined {
     return this.#pairWindows.get(windowId)?.renderer
   }
@@ -85,7 +94,7 @@ export class PairWindowVideos {
   }
 
   #show(pairWindow: PairWindow, track: Track): void {
-    const { window, remoteWindowId, colorId, monitor } = pairWindow
+    const { window, remoteWindowId, colorId } = pairWindow
     clearTimeout(pairWindow.trackWarning)
     if (pairWindow.renderer?.getFrameCount()) pairWindow.outgoing = pairWindow.renderer
     else pairWindow.renderer?.stopRenderingToWindow()
@@ -99,12 +108,17 @@ export class PairWindowVideos {
       const insets = this.hasInlineControls ? frameInsets(window.webContents.getZoomFactor()) : noInsets
       renderer.renderToWindow(remoteWindowId, window.getNativeWindowHandle(), insets)
       pairWindow.renderer = renderer
-      monitor.monitor(renderer)
+      this.#monitor(pairWindow)
     } catch (error) {
       // The other windows still get their video, and this one when it is attached again.
       this.#logger.report('Failed to attach renderer to window: ', error)
       this.#forget(pairWindow)
     }
+  }
+
+  #monitor({ monitor, renderer, isHiddenBySharer }: PairWindow): void {
+    if (renderer && !isHiddenBySharer) monitor.monitor(renderer)
+    else monitor.stopMonitoring()
   }
 
   #forget(pairWindow: PairWindow): void {

@@ -43,6 +43,8 @@ export const jitsiBackend = service('jitsiBackend', {
   unshareDisplay: call<() => Promise<void>>(),
   pauseWindow: call<(windowId: number) => Promise<void>>(),
   unpauseWindow: call<(windowId: number) => Promise<void>>(),
+  /** Without frames, a pair window complains to the sharer, unless the sharer has hidden what it shows. */
+  expectFrames: call<(windowId: number, areExpected: boolean) => Promise<void>>(),
   inConference: call<() => Promise<boolean>>(),
   /** Sends the samples on the given IPC channel. Returns false if there is no conference. */
   subscribeToLocalStats: call<(kind: ConferenceKind, channel: string, webContentsId: number) => Promise<boolean>>(),

@@ -18,12 +18,17 @@ export type PairWindowRegistration = [
   appName: string,
 ]
 
+/** Why the picture of a shared window stands still and takes no input. */
+export type SharerPause = 'minimized' | 'paused'
+
 /** What a pair window's page is told, by channel. */
 export interface PairWindowNotices {
   /** Comes once, before the window is shown. */
   'register-ipc': PairWindowRegistration
   'browser-url-change': string | null
   'remote-window-maximize-changed': boolean
+  /** The sharer has hidden the window, or shows it again. */
+  'sharer-pause-changed': SharerPause | null
   /** From the main process: the video now covers the waiting screen. */
   'remote-window-video-started': undefined
 }

@@ -55,6 +55,7 @@ const routes: Record<Operation, [reached: string, withoutAV?: unknown]> = {
   unshareDisplay: ['capture.unshareDisplay'],
   pauseWindow: ['capture.pauseWindow'],
   unpauseWindow: ['capture.unpauseWindow'],
+  expectFrames: ['capture.expectFrames'],
   inConference: ['capture.inConference'],
   changeCapturerConfiguration: ['capture.changeCapturerConfiguration'],
   hasDesktopTrack: ['capture.hasDesktopTrack'],

@@ -33,6 +33,7 @@ export class JitsiBackendFacade implements JitsiFacade {
   readonly unshareDisplay = this.#toCapture('unshareDisplay')
   readonly pauseWindow = this.#toCapture('pauseWindow')
   readonly unpauseWindow = this.#toCapture('unpauseWindow')
+  readonly expectFrames = this.#toCapture('expectFrames')
   readonly inConference = this.#toCapture('inConference')
   readonly changeCapturerConfiguration = this.#toCapture('changeCapturerConfiguration')
   readonly hasDesktopTrack = this.#toCapture('hasDesktopTrack')

@@ -49,6 +49,7 @@ async function startSession(windows: WindowData[], { isOpen = true } = {}) {
     conferences,
     remoteControl: () => ({ sharingStarted: () => note('started'), sharingStopped: () => note('stopped') }),
     showsDisplayBorder: async () => true,
+    restoreWindow: (wid) => void note(`restore ${wid}`),
     onChange: () => {},
   })
   const scope = new Scope()
@@ -119,6 +120,18 @@ describe('the capture', () => {
     expect(shares.entries).toHaveLength(1)
     await pass()
     expect(shares.entries).toEqual([])
+  })
+
+  test('gets a picture of a minimized window, which comes back to the screen', async () => {
+    const windows = [makeWindow(1, { visible: false }), makeWindow(2), makeWindow(3, { visible: false })]
+    const { sharing, calls, show } = await startSession([
+      ...windows,
+      makeWindow(4, { visible: false, mainShareBox: true }),
+    ])
+    await sharing.requestToShare({ sharedWindows: [1, 2, 4] })
+    expect(await calls()).toEqual(['started', 'windows [1,2,4] along []', 'restore 1'])
+    await show(makeWindow(1), makeWindow(2, { visible: false }))
+    expect(await calls()).toEqual(['windows [1,2] along []'])
   })
 
   test('leaves a shared terminal out, which the members are still told about', async () => {
@@ -206,7 +219,7 @@ test("another program's window that gets the id of a shared one is not shared", 
 })
 
 test('a member is notified of a change at once, and of the same state every 1500 ms', async () => {
-  const { sharing, show, join } = await startSession([makeWindow(1, { x: 100 }), makeWindow(2)])
+  const { sharing, show, join, main } = await startSession([makeWindow(1, { x: 100 }), makeWindow(2)])
   const { sent, leave } = join()
   await pass(1500)
   expect(sent.splice(0)).toMatchObject([{ locked: true, positions: [], remoteControlEnabled: true }])
@@ -219,7 +232,9 @@ test('a member is notified of a change at once, and of the same state every 1500
     { locked: false, positions: [{ id: 1, x: 0, scaleFactor: 2 }] },
   ])
 
+  expect(main.send).toHaveBeenLastCalledWith(windowListChannels.lookUpAddresses, [1])
   sharing.setRemoteControlEnabledOfOurSharedWindows(false)
+  expect(main.send).toHaveBeenLastCalledWith(windowListChannels.lookUpAddresses, [])
   await pass(1500)
   expect(sent.splice(0)).toMatchObject([{ remoteControlEnabled: false }])
   await sharing.requestToShare({ shareDisplay: true, displayId: '11' })

@@ -17,12 +17,14 @@ import type { WindowReader } from './window-reader.ts'
 const logger = rootLogger.namespace('sharing')
 
 export interface SharingDeps extends Pick<StreamerDeps, 'conferences' | 'remoteControl' | 'showsDisplayBorder'> {
-  reader: Pick<WindowReader, 'follow' | 'refresh'>
+  reader: Pick<WindowReader, 'follow' | 'refresh' | 'lookUpAddresses'>
   shares: LocalShares
   displays: DisplaysMonitor
   screenBounds: Pick<ScreenBounds, 'display' | 'width' | 'height'>
   /** Moves the work to that display; a failure is only logged. */
   moveTo(display: OrvelleDisplay): Promise<void>
+  /** Brings a minimized window back to the screen. */
+  restoreWindow(wid: number): void
   /** Called after the local user's record has taken the change. */
   onChange(entries: ReadonlyMap<number, SharedWindowEntry>): void
 }
@@ -68,6 +70,7 @@ export class Sharing {
     reader.follow(scope)
     const streamer = new Streamer(scope, { ...this.#deps, colorId: () => localUser.colorId })
     this.#announceChanges(scope, localUser)
+    this.#lookUpAddresses(scope)
     this.#session = { scope, streamer, viewerCount: 0, isOpen: false }
     scope.add(() => {
       this.#session = undefined
@@ -136,8 +139,12 @@ export class Sharing {
   async #shareWindows({ scope, streamer }: SharingSession, ids: readonly number[]): Promise<void> {
     // The window may have opened a moment ago.
     await scope.wait(this.#deps.reader.refresh())
-    this.#deps.shares.shareWindows(ids)
+    const { shares, restoreWindow } = this.#deps
+    shares.shareWindows(ids)
     streamer.resume()
+    // A minimized window has no picture. A paused share box is on the screen, and the user pauses it on purpose.
+    const picked = shares.filteredWindows.sharedWindows.filter(({ id }) => ids.includes(id))
+    for (const { id } of picked.filter(({ visible, mainShareBox }) => !visible && !mainShareBox)) restoreWindow(id)
   }
 
   async #shareDisplay({ scope }: SharingSession, displayId: string): Promise<void> {
@@ -163,6 +170,18 @@ export class Sharing {
       localUser.screenShareEnabled = sharedDisplay ? 'all' : sharedWindows.length > 0 ? 'partial' : 'none'
       onChange(new Map(announced.map((entry) => [entry.wid, entry])))
     })
+  }
+
+  /** A member who may control a browser can open its page in their own. */
+  #lookUpAddresses(scope: Scope): void {
+    const { reader, shares } = this.#deps
+    let lookedUp: number[] = []
+    const update = () => {
+      const ids = shares.remoteControlEnabled ? shares.filteredWindows.sharedWindows.map(({ id }) => id).sort() : []
+      if (!isEqual(ids, lookedUp)) reader.lookUpAddresses((lookedUp = ids))
+    }
+    scope.on(shares, 'shared-windows', update)
+    scope.on(shares, 'remote-control-changed', update)
   }
 
   #require(): SharingSession {

@@ -1,11 +1,13 @@
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { PairWindowNotices } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import { creation, windows } from '../clients.ts'
+import type { PairWindowPlaces } from './pair-window-places.ts'
 import { pairWindowPlacement } from './pair-window-size.ts'
 import { PairWindow } from './pair-window.ts'
 import { appNameOf } from './remote-records.ts'
@@ -19,11 +21,13 @@ interface VideoSource {
   sharer: SessionUser
   inlineWindowControls: boolean
   modes: Pick<WindowModes, 'getMode' | 'getSupportedModes'>
-  conferences: Pick<JitsiFacade, 'attachStreamToWindow'>
+  conferences: Pick<JitsiFacade, 'attachStreamToWindow' | 'expectFrames'>
+  /** The bounds of all pair windows that are open or opening. */
+  places: PairWindowPlaces
 }
 
 /** Windows and displays arrive as video, which the capture conference draws into the pair window's frame. */
-export function videoViews({ sharer, inlineWindowControls, modes, conferences }: VideoSource): OpenView {
+export function videoViews({ sharer, inlineWindowControls, modes, conferences, places }: VideoSource): OpenView {
   const { jid, deviceId, colorId, name, photo } = sharer
 
   return async (scope, record, display) => {
@@ -31,10 +35,10 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences }:
     const { scaleFactor: zoom, workArea } = display
     const remoteSize = toRect(record)
     const placement = pairWindowPlacement(display, remoteSize)
-    const bounds = placement.getInitialBounds(remoteSize)
+    const { bounds, release } = places.take(placement.getInitialBounds(remoteSize), display)
     const { width: minWidth, height: minHeight } = placement.getMinSize()
     const options = { bounds, zoom, minWidth, minHeight, ...placement.getAspect() }
-    const window = await PairWindow.adopt(scope, creation.createWindow('pair-window', options), zoom)
+    const window = await PairWindow.adopt(scope, creation.createWindow('pair-window', options), zoom).finally(release)
 
     function notify<Channel extends keyof PairWindowNotices>(channel: Channel, payload: PairWindowNotices[Channel]) {
       void windows.sendToWebContents(window.ids.wcId, channel, payload)
@@ -61,6 +65,16 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences }:
       if (!scope.hasEnded) logger.report('Failed to attach stream to window', error, { jid, wid })
     })
 
+    let isHidden = false
+    function showPause({ visible, mainShareBox }: WindowData): void {
+      const pause = visible !== false ? null : mainShareBox ? 'paused' : 'minimized'
+      notify('sharer-pause-changed', pause)
+      if (isHidden === (pause !== null)) return
+      isHidden = !isHidden
+      logger.warnIfFails('Failed to stop waiting for frames', conferences.expectFrames(window.ids.bwId, !isHidden))
+    }
+    showPause(record)
+
     return {
       window,
       showsHints: !inlineWindowControls,
@@ -68,6 +82,7 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences }:
       toggleMaximized: () => size.toggleMaximized(),
       update(latest) {
         notify('browser-url-change', latest.browserUrl ?? null)
+        showPause(latest)
         size.follow(toRect(latest))
       },
     }

@@ -46,6 +46,7 @@ beforeEach(() => {
     conferences: {
       attachStreamToWindow: async (_jid, wid) => void attached.push(wid),
       selectTrackForUser: async () => {},
+      expectFrames: async () => {},
     },
     screenBounds: { display: display(1, 0) },
     localWindows: () => localWindows,
@@ -112,6 +113,16 @@ describe('surfaces', () => {
     await pass()
     expect(created).toHaveBeenCalledOnce()
     expect([desktop.kinds, attached]).toEqual([[], []])
+  })
+
+  test('several windows that open together leave the bars of the others to be seen', async () => {
+    const page = Promise.withResolvers<void>()
+    desktop.loading = page.promise
+    for (const name of ['ann', 'bob']) await join(name).share([makeWindow(7), makeWindow(8, { w: 800 })])
+    page.resolve()
+    await pass()
+    const places = viewing.surfaces.all.map(({ bounds }) => [bounds!.x, bounds!.y].join())
+    expect(places.sort()).toEqual(['10,10', '130,130', '50,50', '90,90'])
   })
 
   test.each([

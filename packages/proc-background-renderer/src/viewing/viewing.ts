@@ -8,6 +8,7 @@ import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { DelegatingEventEmitter, EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { Peer } from '../peers/peer.ts'
+import { PairWindowPlaces } from './pair-window-places.ts'
 import { type HintSurroundings, RemoteControlHints } from './remote-control-hints.ts'
 import { RemoteSurfaces } from './remote-surfaces.ts'
 import { showSharingOverlay } from './sharing-overlay.ts'
@@ -25,7 +26,7 @@ interface ViewingDeps extends HintSurroundings {
   sessions: { readonly current?: Pick<SessionInProgress, 'inlineWindowControls'> }
   events: Pick<DelegatingEventEmitter<EventsOf<SessionApi>>, 'emit'>
   following: Followed
-  conferences: Pick<JitsiFacade, 'attachStreamToWindow' | 'selectTrackForUser'>
+  conferences: Pick<JitsiFacade, 'attachStreamToWindow' | 'expectFrames' | 'selectTrackForUser'>
   screenBounds: Pick<ScreenBoundsRecord, 'display'>
 }
 
@@ -37,6 +38,7 @@ export class Viewing {
   readonly surfaces = new SurfaceRegistry<Surface>()
   readonly modes = new WindowModes()
   readonly hints: RemoteControlHints
+  readonly #places = new PairWindowPlaces(() => this.surfaces.all.flatMap(({ bounds }) => bounds ?? []))
   readonly #deps: ViewingDeps
   readonly #following: WindowFollowing
   /** A window that isn't in the list yet has just opened, so it counts as the frontmost. */
@@ -64,7 +66,7 @@ export class Viewing {
     const { sessions, conferences, screenBounds } = this.#deps
     const { surfaces, modes, hints } = this
     const inlineWindowControls = sessions.current?.inlineWindowControls ?? true
-    const video = videoViews({ sharer: peer.user, inlineWindowControls, modes, conferences })
+    const video = videoViews({ sharer: peer.user, inlineWindowControls, modes, conferences, places: this.#places })
     const shared = new RemoteSurfaces({
       ...tools,
       peer,
@@ -93,6 +95,15 @@ export class Viewing {
     const mode = isEnabled ? WindowMode.CONTROL : WindowMode.VIEW
     this.modes.setDefaultMode(mode)
     logger.info('Default window mode changed', { mode })
+  }
+
+  /** Like a click on the window's own mode switch, which it may not have. */
+  setModeOfWindow(nativeWindowId: number, mode: WindowMode): void {
+    const surface = this.surfaces.getWindow(nativeWindowId)
+    if (!surface) return
+    const { deviceId } = surface.sharer
+    if (this.modes.getSupportedModes(deviceId).includes(mode)) this.modes.setMode(deviceId, surface.canonicalId, mode)
+    else this.hints.modeRefused(surface)
   }
 
   getRemoteSharedWindows(): RemoteWindowInfo[] {
