@@ -15,6 +15,7 @@ import { app, BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
 import { systemRelease } from '@orvelle/shell/system-release.ts'
 import { handleDeepLinks } from './deep-links.ts'
 import { startEngineLog } from './engine-log.ts'
+import { serveSharingTab } from './displays/serve-sharing-tab.ts'
 import { loadInstallationSettings } from './load-settings.ts'
 import { ownSignInKey } from './own-sign-in-key.ts'
 import { RemoteControlProcess } from './remote-control/remote-control-process.ts'
@@ -72,6 +73,7 @@ export async function startMainProcess(): Promise<void> {
     authEncryptionKey ?? ownSignInKey(app.getPath('userData')),
   )
   serveClipboardKeeper(background)
+  serveSharingTab(background, remoteControl.input)
   background
     .whenReady()
     .then(() => {

@@ -16,7 +16,7 @@ export class RemoteControlProcess {
   static #first?: Promise<RemoteControlProcess>
 
   readonly #windows: WindowCreationService
-  readonly #input: DesktopInput
+  readonly input: DesktopInput
   #telemetry?: ReturnType<typeof remoteControlTelemetryClient>
   #isTolvaneLoggingEnabled = false
 
@@ -34,7 +34,7 @@ export class RemoteControlProcess {
 
   private constructor(windows: WindowCreationService, input: DesktopInput) {
     this.#windows = windows
-    this.#input = input
+    this.input = input
   }
 
   /** Lets the process upload its log records, including those it has buffered. */
@@ -46,7 +46,7 @@ export class RemoteControlProcess {
   async #run(readyTimeoutMs?: number): Promise<void> {
     try {
       const handle = await this.#windows.createRemoteControlProcess()
-      serveInput(handle, this.#input)
+      serveInput(handle, this.input)
       await (readyTimeoutMs ? withTimeout(handle.whenReady(), readyTimeoutMs) : handle.whenReady())
       announce(handle.webContentsId)
       this.#telemetry = remoteControlTelemetryClient()

@@ -5,14 +5,18 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
+import { native, sharingTab as tab } from '../clients.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import type { Frontend } from '../frontend/create-frontend.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
+import { drawTabButtons } from '../sharing/draw-tab-buttons.ts'
 import { SharingDialog } from '../sharing/sharing-dialog.ts'
+import { SharingTab } from '../sharing/sharing-tab.ts'
 import { Sharing } from '../sharing/sharing.ts'
 import type { WindowReader } from '../sharing/window-reader.ts'
+import type { Viewing } from '../viewing/viewing.ts'
 import { DisplayChanger } from './change-display.ts'
 import type { SessionEvents } from './session-events.ts'
 import type { Session } from './session.ts'
@@ -31,12 +35,15 @@ interface SharingSurroundings {
   frontend: Pick<Frontend, 'dialogs' | 'displayFollowing' | 'sessionWindow'>
   reader: WindowReader
   shares: LocalShares
-  closePairWindows(): void
+  viewing: Pick<
+    Viewing,
+    'closePairWindows' | 'getRemotePairshellWindows' | 'getRemoteSharedWindows' | 'setModeOfWindow'
+  >
 }
 
 /** Creates the modules with which the local user shares, and says what they do in the course of a session. */
 export function composeSharing(surroundings: SharingSurroundings) {
-  const { sessions, events, conferences, configuration, screenBounds, displays, frontend, reader, shares } =
+  const { sessions, events, conferences, configuration, screenBounds, displays, frontend, reader, shares, viewing } =
     surroundings
   const sharingDialog = new SharingDialog({
     dialogs: frontend.dialogs,
@@ -59,6 +66,8 @@ export function composeSharing(surroundings: SharingSurroundings) {
         removedDisplays: [],
         resizedDisplays: [],
       }),
+    restoreWindow: (wid) =>
+      void logger.errorIfFails('Failed to restore a shared window', native.bringWindowToTop('', wid, -1, -1)),
     onChange: (entries) => events.emit('local-shared-windows-changed', entries),
   })
   const displayChanger = new DisplayChanger({
@@ -70,7 +79,23 @@ export function composeSharing(surroundings: SharingSurroundings) {
     sharingDialog,
     displayFollowing: frontend.displayFollowing,
     keepsDisplayShare: () => FeatureFlagsService.instance().getFeatureFlag('stop_full_display_unshare'),
-    closePairWindows: surroundings.closePairWindows,
+    closePairWindows: () => viewing.closePairWindows(),
+  })
+
+  const sharingTab = new SharingTab({
+    tab,
+    drawButtons: drawTabButtons,
+    shares,
+    sharing,
+    conferences,
+    scale: () => screenBounds.display.scaleFactor,
+    // The bars of the other pair windows have these buttons.
+    remoteWindows: () =>
+      sessions.current?.inlineWindowControls === false
+        ? viewing.getRemoteSharedWindows()
+        : viewing.getRemotePairshellWindows(),
+    setMode: (wid, mode) => viewing.setModeOfWindow(wid, mode),
+    isFollowModeOn: () => FeatureFlagsService.instance().getFeatureFlag('follow_mode'),
   })
 
   const inSession = {
@@ -88,8 +113,9 @@ export function composeSharing(surroundings: SharingSurroundings) {
       if (session.profile.showTour || !settings.windowSharingSelectionOnLaunch) return
       await logger.errorIfFails('Failed to open the window-sharing dialog', () => sharingDialog.open())
     },
-    open(): void {
+    open({ scope, localUser }: Session): void {
       sharing.open()
+      sharingTab.open(scope, localUser)
       void sharingDialog.current?.closed.then(() => frontend.sessionWindow.focusSharingWindow())
     },
   }

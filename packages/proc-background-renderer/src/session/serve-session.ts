@@ -89,7 +89,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     events,
     reader,
     shares,
-    closePairWindows: () => viewing.closePairWindows(),
+    viewing,
   })
   const terminals = new LocalTerminals({ sessions, screenBounds, conferences, reader, shares, sharing })
   const terminalWorkArea = (nativeId: number, bounds: Bounds) => terminals.workAreaOf(nativeId, bounds)

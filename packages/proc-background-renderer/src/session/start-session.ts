@@ -45,7 +45,7 @@ export interface StartDeps {
   screenBounds: Pick<ScreenBounds, 'display'>
   menu: Pick<MenuServiceIpc, 'showInSessionTopMenu'>
   transcription: Pick<Transcription, 'check' | 'offer' | 'start'>
-  sharing: { begin(session: Session, settings: LocalAppSettings): Promise<void>; open(): void }
+  sharing: { begin(session: Session, settings: LocalAppSettings): Promise<void>; open(session: Session): void }
   control: { begin(session: Session): void }
   viewing: Pick<Viewing, 'startSession'>
   metrics: Pick<MetricSteps, 'begin' | 'connecting' | 'connected' | 'joined'>
@@ -92,7 +92,7 @@ export class SessionStarter {
     }
     const stateSpan = span.startSpan(TraceStep.SESSION_API_LOG_INITIAL_MACHINE_STATE)
     void metrics.connected().then(() => stateSpan.finishSpan())
-    sharing.open()
+    sharing.open(session)
     logger.errorIfFails('Failed to show the session menu', () => menu.showInSessionTopMenu())
     await scope.wait(
       logger.errorIfFails('Failed to start monitoring the call quality', () => monitorCallQuality(session)),

@@ -1,0 +1,44 @@
+import { mapValues } from 'es-toolkit'
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import {
+  type ButtonPicture,
+  type SharingTabEvents,
+  type SharingTabRequest,
+  type SharingTabService,
+  sharingTab,
+} from '@orvelle/lib-ipc/contracts/sharing-tab.ts'
+import { serveWindow } from '@orvelle/lib-ipc/rpc/serve-window.ts'
+import { type PointerUsers, WindowHandles } from '@orvelle/native/handles/window-handles.ts'
+import { NativeImage } from '@orvelle/shell/images/native-image.ts'
+import type { WindowHandle } from '../windows/window-handle.ts'
+
+/** Lets this page, and no other, put handles on the windows of the desktop. */
+export function serveSharingTab(page: WindowHandle, users: PointerUsers): void {
+  const requests = new DelegatingEventEmitter<SharingTabEvents>()
+  let handles: Promise<WindowHandles<SharingTabRequest>> | undefined
+
+  const tab: Pick<SharingTabService, 'start' | 'show' | 'stop'> = {
+    async start({ buttons, colour }) {
+      await tab.stop()
+      const looks = { buttons: mapValues(buttons, lookOf), colour }
+      handles = WindowHandles.open(looks, users, (wid, request) => requests.emit('request', request, wid))
+      await handles
+    },
+    async show(windows) {
+      const running = await handles
+      running?.show(windows)
+    },
+    async stop() {
+      const running = handles
+      handles = undefined
+      await running?.then((each) => each.end())
+    },
+  }
+  serveWindow(page.browserWindow.webContents.ipc, sharingTab, requests, tab)
+  void page.whenClosed().then(tab.stop)
+}
+
+const lookOf = ({ plain, pointed }: Record<'plain' | 'pointed', ButtonPicture>) => ({
+  plain: new NativeImage(plain),
+  pointed: new NativeImage(pointed),
+})

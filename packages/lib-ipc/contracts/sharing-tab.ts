@@ -1,0 +1,40 @@
+import { type Api, call, events, service } from '../rpc/service-descriptor.ts'
+
+/** What a click on a button of the sharing tab asks for. The last five are for the windows of other members. */
+export type SharingTabRequest =
+  | 'StartSharing'
+  | 'StopSharing'
+  | 'StartDrawing'
+  | 'StopDrawing'
+  | 'AllowRemoteControl'
+  | 'PreventRemoteControl'
+  | 'RequestFollow'
+
+/** Red, green, blue and alpha bytes, row by row. */
+export interface ButtonPicture {
+  width: number
+  height: number
+  pixels: Uint8Array
+}
+
+export interface SharingTabLooks {
+  /** With and without the pointer over the button. */
+  buttons: Record<SharingTabRequest, Record<'plain' | 'pointed', ButtonPicture>>
+  /** The user's colour as 0xrrggbb. */
+  colour: number
+}
+
+export type SharingTabEvents = {
+  request: [sharingTabRequest: SharingTabRequest, wid: number]
+}
+
+/** The handles on the desktop's windows, which the main process draws for the background window alone. */
+export const sharingTab = service('sharing-tab', {
+  ...events<SharingTabEvents>(),
+  /** Starts the tab, or starts it anew with another look. */
+  start: call<(looks: SharingTabLooks) => Promise<void>>(),
+  /** Says which windows have a handle, by native id, and which buttons it has. */
+  show: call<(windows: ReadonlyMap<number, readonly SharingTabRequest[]>) => Promise<void>>(),
+  stop: call<() => Promise<void>>(),
+})
+export type SharingTabService = Api<typeof sharingTab>

@@ -1,0 +1,82 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { NativeImage } from '@orvelle/shell/images/native-image.ts'
+import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { DesktopInput } from '../input/desktop-input.ts'
+import { WindowList } from '../windows/window-list.ts'
+import { WindowHandles } from './window-handles.ts'
+
+const patient = { timeout: 10_000 }
+const [red, blue] = [0xff0000, 0x0000ff]
+
+function buttonOf(colour: number) {
+  const pixel = [colour >> 16, (colour >> 8) & 0xff, colour & 0xff, 0xff]
+  const picture = new NativeImage({
+    width: 80,
+    height: 20,
+    pixels: Uint8Array.from({ length: 6400 }, (_, i) => pixel[i % 4]!),
+  })
+  return { plain: picture, pointed: picture }
+}
+
+test("a pointer that rests on a window's upper edge gets its buttons, which cover nothing of the window", async () => {
+  const { display, stop } = await startVirtualDisplay()
+  onTestFinished(stop)
+  const x = await XDisplay.open(display)
+  const list = new WindowList(x)
+  const user = (line: string) => execFileSync('xdotool', line.split(' '), { env: { ...process.env, DISPLAY: display } })
+  for (const [title, place] of [
+    ['Back', '40x10+300+300'],
+    ['Front', '40x10+900+300'],
+  ] as const) {
+    const terminal = spawn('xterm', ['-display', display, '-title', title, '-geometry', place])
+    onTestFinished(() => void terminal.kill())
+    await expect.poll(() => list.read(), patient).toMatchObject(title === 'Back' ? [{}] : [{}, {}])
+  }
+  const [front, back] = await list.read()
+  const colourAt = (left: number, top: number) =>
+    ask<{ data: Buffer }>((answer) => x.client.GetImage(2, x.root, left, top, 1, 1, 0xffffff, answer)).then(
+      ({ data }) => data.readUIntLE(0, 3),
+    )
+  const focus = () => ask<{ focus: number }>((answer) => x.client.GetInputFocus(answer))
+
+  const input = await DesktopInput.open(() => false, display)
+  const onClick = vi.fn()
+  const buttons = { Share: buttonOf(red), Ask: buttonOf(blue), Stop: buttonOf(blue) }
+  const handles = await WindowHandles.open({ buttons, colour: red }, input, onClick, display)
+  handles.show(
+    new Map([
+      [back!.id, ['Share', 'Ask']],
+      [front!.id, ['Stop']],
+    ]),
+  )
+  onTestFinished(() => (handles.end(), input.close()))
+
+  const edgeOf = ({ frame }: typeof back & object) => ({ x: frame.x + 150, y: frame.y + 5 })
+  const rest = edgeOf(back!)
+  const focused = await focus()
+  user(`mousemove ${rest.x} ${rest.y}`)
+  await expect.poll(() => colourAt(rest.x - 5, rest.y - 10), patient).toBe(red)
+  expect(await colourAt(rest.x + 5, rest.y - 10)).toBe(blue)
+  user(`mousemove ${rest.x + 5} ${rest.y - 10} click 1`)
+  await vi.waitFor(() => expect(onClick.mock.calls).toEqual([[back!.id, 'Ask']]), patient)
+  expect(await focus()).toEqual(focused)
+  await expect.poll(() => colourAt(rest.x + 5, rest.y - 10), patient).not.toBe(blue)
+
+  // A maximized window leaves no room above. The handle unfolds beside the pointer, whose next click the window gets.
+  user(`mousemove 1500 800`)
+  x.tellWindowManager(front!.id, '_NET_WM_STATE', [
+    1,
+    x.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
+    x.atom('_NET_WM_STATE_MAXIMIZED_HORZ'),
+    2,
+  ])
+  await expect.poll(async () => (await list.read())[0]!.frame.y, patient).toBe(0)
+  user('mousemove 700 6')
+  await expect.poll(() => colourAt(730, 15), patient).toBe(blue)
+  expect(await colourAt(700, 15)).not.toBe(blue)
+  // A member's click must not meet the handle.
+  await input.movePointer('ann', { window: front!.id, x: 30, y: 30 })
+  await expect.poll(() => colourAt(730, 15), patient).not.toBe(blue)
+}, 60_000)
