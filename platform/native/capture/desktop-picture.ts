@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Rectangle } from 'electron'
+import { descendsFrom } from '@orvelle/lib-base/descends-from.ts'
 import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { arrangePicture, type Arrangement } from '../pictures/arrange-picture.ts'
@@ -10,10 +11,10 @@ import { writePlaces } from '../pictures/place-rows.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
 import { createVideoFrame, type VideoFrame } from '../pictures/video-frame.ts'
 import { describeWindow } from '../windows/describe-window.ts'
-import { areaWithDialogs, belongsTo } from '../windows/dialogs.ts'
+import { areaWithDialogs } from '../windows/dialogs.ts'
 import { shareBoxOf } from '../windows/own-decorations.ts'
 import type { CaptureRequest } from './capture-request.ts'
-import { type CapturedWindow, CapturedWindows } from './captured-window.ts'
+import { CapturedWindows } from './captured-window.ts'
 import { DisplayBorder } from './display-border.ts'
 import { drawView, type View } from './layer.ts'
 import { type ScreenPart, ScreenViews } from './screen-views.ts'
@@ -116,22 +117,18 @@ export class DesktopPicture {
     const { client, root } = this.#display.x
     const windows = await this.#windows.follow([...ids, ...attachedIds])
     const { children } = await ask<{ children: number[] }>((answer) => client.QueryTree(root, answer))
-    const height = (window: CapturedWindow) => children.indexOf(window.top)
     const attached = windows
       .slice(ids.length)
-      .flatMap((window) => (window.seen && window.isOnScreen ? { ...window.seen, ...identityOf(window) } : []))
+      .flatMap(({ id, parent, isPopup, isOnScreen, top, seen }) =>
+        isOnScreen && seen ? { ...seen, id, parent, isPopup, height: children.indexOf(top) } : [],
+      )
       .sort((a, b) => a.height - b.height)
-    function identityOf(window: CapturedWindow) {
-      const { id, parent, isPopup } = window
-      return { id, parent, isPopup, height: height(window) }
-    }
     const dialogs = attached.filter(({ isPopup }) => !isPopup)
-    return windows.slice(0, ids.length).flatMap((window) => {
-      const { id, seen } = window
+    return windows.slice(0, ids.length).flatMap(({ id, top, seen }) => {
       if (!seen) return []
       const isOfAnother = (other: (typeof attached)[number]) =>
-        !belongsTo(other, id, attached) && ids.some((shared) => belongsTo(other, shared, attached))
-      const above = attached.filter((other) => other.height > height(window) && !isOfAnother(other))
+        !descendsFrom(other, id, attached) && ids.some((shared) => descendsFrom(other, shared, attached))
+      const above = attached.filter((other) => other.height > children.indexOf(top) && !isOfAnother(other))
       const area = areaWithDialogs({ id, bounds: seen.bounds }, dialogs)
       return { id, area, layers: [seen.layer, ...above.map(({ layer }) => layer)] }
     })

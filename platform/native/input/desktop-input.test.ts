@@ -126,6 +126,14 @@ test("nothing goes to another program's pop-up, off the screen, or to the window
   expect(menu.heard).toEqual([])
 }, 20_000)
 
+test('keys without a character reach the window', async () => {
+  const input = await openInput()
+  const { id: window, heard } = await openWindow(100, 100)
+  const keys = ['Pause', 'ScrollLock', 'NumLock', 'NumLock', 'ContextMenu', 'F12', 'F13', 'F24']
+  for (const key of keys) expect(await input.pressKey({ window, key, modifiers: [] })).toBe(true)
+  await vi.waitFor(() => expect(heard).toEqual(keys.map(() => 'key')), patient)
+}, 20_000)
+
 test('keys for a screen region reach the focused window only while it lies in the region', async () => {
   const frame = await openWindow(100, 100)
   const input = await openInput((window) => window === frame.id)

@@ -1,3 +1,4 @@
+import { descendsFrom } from '@orvelle/lib-base/descends-from.ts'
 import type { Rectangle } from 'electron'
 
 interface Nested {
@@ -9,18 +10,8 @@ interface Nested {
 
 /** The part of the desktop that a window's picture shows: its open dialogs can be larger than the window. */
 export function areaWithDialogs({ id, bounds }: Nested, openDialogs: readonly Nested[]): Rectangle {
-  const own = openDialogs.filter((dialog) => belongsTo(dialog, id, openDialogs)).map((dialog) => dialog.bounds)
+  const own = openDialogs.filter((dialog) => descendsFrom(dialog, id, openDialogs)).map((dialog) => dialog.bounds)
   return own.reduce(unionOf, bounds)
-}
-
-/** Whether the window is a dialog or menu of the other, or one of its dialogs' own. */
-export function belongsTo({ parent }: Nested, owner: number, windows: readonly Nested[]): boolean {
-  // Nothing keeps programs from naming each other as parents.
-  const ancestors = new Set<number>()
-  for (let id = parent; id && !ancestors.has(id); id = windows.find((other) => other.id === id)?.parent) {
-    ancestors.add(id)
-  }
-  return ancestors.has(owner)
 }
 
 function unionOf(a: Rectangle, b: Rectangle): Rectangle {

@@ -33,6 +33,9 @@ test("follows other programs' windows and menus, and asks again only about what 
   await expectListed({ title: 'Renamed', pid: back.pid, bounds: { x: expect.closeTo(900, -1) } }, { title: 'Front' })
   x.setNumbers(backId!, '_GTK_FRAME_EXTENTS', 'CARDINAL', [40, 0, 0, 0])
   await expectListed({ bounds: { x: expect.closeTo(940, -1) } }, { title: 'Front' })
+  const { shape } = x.extensions
+  shape.Rectangles(shape.Op.Set, shape.Kind.Input, backId!, 0, 0, [])
+  await expectListed({ title: 'Renamed', isClickThrough: true }, { title: 'Front', isClickThrough: false })
   xdotool(`windowminimize ${frontId}`)
   await expectListed({ title: 'Renamed' }, { title: 'Front', isVisible: false })
   front.kill()

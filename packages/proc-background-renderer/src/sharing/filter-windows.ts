@@ -1,3 +1,4 @@
+import { descendsFrom } from '@orvelle/lib-base/descends-from.ts'
 import { SurfaceType, type WindowData, WindowSubrole } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { POPUP_WINDOW_LEVEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
@@ -13,7 +14,7 @@ export function filterWindows(windows: readonly WindowData[], selection: Readonl
   const implicitlyCapturedWindows = windows.filter(
     (window) =>
       !sharedWindows.includes(window) &&
-      captured.some((shared) => isExtraOf(window, shared) || descendsFrom(window, shared, windows)),
+      captured.some((shared) => isExtraOf(window, shared) || descendsFrom(window, shared.id, windows)),
   )
   return { shareableWindows, sharedWindows, implicitlyCapturedWindows }
 }
@@ -31,13 +32,4 @@ function isExtraOf(window: WindowData, shared: WindowData): boolean {
   if (window.pid === 0 || window.pid !== shared.pid) return false
   if (isPopup(window) && window.visible && overlapFraction(toRect(window), toRect(shared)) > 0) return true
   return !window.fullscreen && !window.mainWindow
-}
-
-function descendsFrom(window: WindowData, ancestor: WindowData, windows: readonly WindowData[]): boolean {
-  // Nothing keeps programs from naming each other as parents.
-  const ancestors = new Set<number>()
-  for (let id = window.parent; id && !ancestors.has(id); id = windows.find((other) => other.id === id)?.parent) {
-    ancestors.add(id)
-  }
-  return ancestors.has(ancestor.id)
 }

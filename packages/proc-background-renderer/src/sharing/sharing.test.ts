@@ -270,14 +270,14 @@ test('the overlays get each new layout once, and the whole of it when they ask',
     colorId: () => 3,
   })
 
-  await show(makeWindow(1), makeWindow(2), makeWindow(3, { visible: false }))
-  await show(makeWindow(1, { title: 'Renamed' }), makeWindow(2))
+  await show(makeWindow(1, { clickThrough: true }), makeWindow(2), makeWindow(3, { visible: false }))
+  await show(makeWindow(1, { clickThrough: true, title: 'Renamed' }), makeWindow(2))
   await sharing.startSharingWindow(1)
   expect(postMessage).toHaveBeenCalledTimes(2)
   overlay.applyChanges([{ type: 'replace-all-surfaces', surfaces: new Map() }])
   channel.dispatchEvent(new MessageEvent('message', { data: { type: 'GET_SURFACES' } }))
   expect([...overlay.surfaces.values()]).toMatchObject([
-    { shared: true, remote: false, borderColorId: 3 },
+    { shared: true, remote: false, borderColorId: 3, seeThrough: true },
     { id: 'bob:window:9', shared: false, remote: true, workArea: left.workArea },
   ])
 
