@@ -34,11 +34,11 @@ async function openTab() {
     tab,
     drawButtons: async (colorId) => ({ colour: colorId }) as SharingTabLooks,
     shares,
-    sharing: { startSharingWindow: note('share'), stopSharingWindow: note('unshare') },
+    sharing: { startSharingWindow: note('share'), stopSharingWindow: (wid) => void note('unshare')(wid) },
     conferences: { broadcast: note('broadcast') },
     scale: () => 1,
     remoteWindows: () => [{ localWid: 4, mode: 'control' } as RemoteWindowInfo],
-    setMode: note('mode'),
+    setMode: (...change) => void note('mode')(...change),
     isFollowModeOn: () => true,
   }).open(scope, { colorId: 6 })
   await vi.waitFor(() => expect(shown).toHaveLength(1))
