@@ -4,13 +4,21 @@ import type { ListedWindow } from '../windows/describe-window.ts'
 import { AccessibleBrowsers } from './accessible-browsers.ts'
 
 const limitMs = 1000
+/** A browser tells nothing about a page that it has only just opened. */
+const repeatMs = 3000
 const browsers = /(firefox|chrom(e|ium)|msedge|brave|opera|vivaldi|epiphany)[^/]*$/i
+
+interface Known {
+  title: string
+  askedAt: number
+  address?: string
+}
 
 /** The web addresses that some windows show. A question takes a moment, so the answer is there for a later call. */
 export class BrowserAddresses {
   readonly #onFound: () => void
   /** By window id. */
-  readonly #known = new Map<number, { title: string; address?: string }>()
+  readonly #known = new Map<number, Known>()
   readonly #questions = new SerialTaskQueue()
   #wanted: ReadonlySet<number> = new Set()
 
@@ -28,8 +36,9 @@ export class BrowserAddresses {
   of({ id, pid, title, executable }: ListedWindow): string | undefined {
     if (!this.#wanted.has(id) || !browsers.test(executable)) return undefined
     const known = this.#known.get(id)
-    if (known?.title === title) return known.address
-    const asked: { title: string; address?: string } = { title }
+    const now = performance.now()
+    if (known?.title === title && (known.address || now - known.askedAt < repeatMs)) return known.address
+    const asked: Known = { title, askedAt: now }
     this.#known.set(id, asked)
     void this.#questions.add(async () => {
       if (this.#known.get(id) !== asked) return

@@ -61,7 +61,7 @@ export async function describeWindow(x: XDisplay, id: number): Promise<ListedWin
     top,
     kind: isFurniture ? 'furniture' : attributes.overrideRedirect ? 'popup' : 'ordinary',
     bounds,
-    frame: top === id ? bounds : await placeOf(x, top),
+    frame: await frameAround(x, id, bounds),
     pid,
     // The link can't be read for another user's process.
     executable: await readlink(`/proc/${pid}/exe`).catch(() => ''),
@@ -89,11 +89,10 @@ export async function readClickThrough({ extensions: { shape } }: XDisplay, id: 
   return input.rectangles.length === 0
 }
 
-/** A child of the root says itself where it lies. */
-async function placeOf({ client }: XDisplay, top: number): Promise<Rectangle> {
-  type Geometry = Record<'xPos' | 'yPos' | 'width' | 'height' | 'borderWidth', number>
-  const { xPos, yPos, width, height, borderWidth } = await ask<Geometry>((answer) => client.GetGeometry(top, answer))
-  return { x: xPos, y: yPos, width: width + 2 * borderWidth, height: height + 2 * borderWidth }
+/** The window manager's own window round the other can be larger than what is seen of it. */
+async function frameAround(x: XDisplay, id: number, { x: left, y: top, width, height }: Rectangle): Promise<Rectangle> {
+  const [toLeft = 0, toRight = 0, above = 0, below = 0] = await x.numbers(id, '_NET_FRAME_EXTENTS')
+  return { x: left - toLeft, y: top - above, width: width + toLeft + toRight, height: height + above + below }
 }
 
 /** The child of the root that is, or holds, the window. */
