@@ -72,7 +72,7 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
     x.atom('_NET_WM_STATE_MAXIMIZED_HORZ'),
     2,
   ])
-  await expect.poll(async () => (await list.read())[0]!.frame.y, patient).toBe(0)
+  await expect.poll(async () => (await list.read()).find(({ id }) => id === front!.id)!.frame.y, patient).toBe(0)
   user('mousemove 700 6')
   await expect.poll(() => colourAt(730, 15), patient).toBe(blue)
   expect(await colourAt(700, 15)).not.toBe(blue)
