@@ -62,4 +62,8 @@ export const settings = service('settings', {
 })
 export type Settings = Api<typeof settings>
 
-export const settingsClient = windowHosted(settings, 'settings', { timeoutMs: 30_000 })
+/** Links and joins may have to wait for the user's answer. */
+export const settingsClient = windowHosted(settings, 'settings', {
+  timeoutMs: 30_000,
+  unlimited: ['handleAppURL', 'joinOrvelle'],
+})

@@ -71,6 +71,16 @@ test.each([
   }).toEqual(expected)
 })
 
+test('a link that is opened twice asks once at a time', async () => {
+  vi.mocked(cloud().findInvitedOrvelle).mockResolvedValue('cellar')
+  vi.mocked(collection().realOrvelles).mockResolvedValue([])
+  vi.mocked(desktop.showMessageBox).mockResolvedValue({ response: 1, checkboxChecked: false })
+  await Promise.all([useLinks().handleAppURL({ url: invite }), useLinks().handleAppURL({ url: invite })])
+  expect(desktop.showMessageBox).toHaveBeenCalledOnce()
+  await useLinks().handleAppURL({ url: invite })
+  expect(desktop.showMessageBox).toHaveBeenCalledTimes(2)
+})
+
 test('copying fails when no link could be made', async () => {
   useAccount().userProfile = null
   await expect(useLinks().generateAndCopyInviteLink(makeRoom('kitchen'))).rejects.toThrow('Not copied to clipboard')

@@ -32,6 +32,10 @@ const longestShownName = 60
 
 /** Makes invite links, and handles every link that reaches the application. */
 export const useLinks = defineStore('links', {
+  state: () => ({
+    /** The questions that are on the screen. */
+    openQuestions: new Set<string>(),
+  }),
   actions: {
     async handleAppURL({ url, suppressAutoJoin }: { url: string; suppressAutoJoin?: boolean }) {
       const logged = { url: withoutToken(url) }
@@ -171,11 +175,19 @@ async function agreesToJoin(linkedName: string, inviteId: string): Promise<boole
   return agreesTo(`Do you want to join the Orvelle "${name}"? You are not a member yet.`, 'Orvelle invite')
 }
 
+/** A link that is opened twice, as by a double click, asks once: the second time counts as a "No". */
 async function agreesTo(message: string, title: string): Promise<boolean> {
+  const { openQuestions } = useLinks()
+  if (openQuestions.has(message)) return false
+  openQuestions.add(message)
   const no = 1
   const buttons = ['Yes', 'No']
-  const { response } = await desktop.showMessageBox({ type: 'question', title, message, buttons, cancelId: no })
-  return response !== no
+  try {
+    const { response } = await desktop.showMessageBox({ type: 'question', title, message, buttons, cancelId: no })
+    return response !== no
+  } finally {
+    openQuestions.delete(message)
+  }
 }
 
 /** Makes the user a member of the invite's room. */
