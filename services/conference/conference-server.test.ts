@@ -226,7 +226,7 @@ test('a member can have the server tell a room only so much', async () => {
   expect(toldOfEve.length).toBeLessThan(400)
 })
 
-test('a newcomer gets what was sent to it before its channel opened', async () => {
+test('a newcomer gets what was sent to it before its channel opened, and a flood comes slowly', async () => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
   const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
@@ -243,6 +243,14 @@ test('a newcomer gets what was sent to it before its channel opened', async () =
   const receiver = await openChannel(bob)
   receiver.on('message', (data: Buffer) => received.push(JSON.parse(data.toString()).msgPayload))
   await expect.poll(() => received).toContain('early')
+
+  // The others' applications would stand still for minutes if they got a flood at once.
+  for (let count = 0; count < 5000; count++) {
+    sender.send(JSON.stringify({ colibriClass: 'EndpointMessage', msgPayload: count }))
+  }
+  await expect.poll(() => received.length).toBeGreaterThan(300)
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  expect(received.length).toBeLessThan(2500)
 })
 
 test('a member that falls silent is removed', async () => {

@@ -4,8 +4,8 @@ import type { Bridge } from './bridge.ts'
 import type { Endpoint } from './endpoint.ts'
 import { parseReceiverConstraints } from './receiver-constraints.ts'
 
-/** File chunks use this channel, as fast as their sender can send them. */
-const sendingLimits = { burst: 8_000_000, perSecond: 8_000_000 }
+/** File chunks use this channel, 200 a second. The receivers' applications take some hundred messages a second. */
+const sendingLimits = { burst: 8_000_000, perSecond: 8_000_000, perMessage: 25_000 }
 
 /** Connects a member's bridge channel, which carries its receiver constraints and the messages between members. */
 export function connectChannel(socket: WebSocket, endpoint: Endpoint, bridge: Bridge): void {

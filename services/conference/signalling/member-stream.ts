@@ -7,7 +7,8 @@ import { element, namespaces, resultOf } from './element.ts'
 import { GuardedSocket } from './guarded-socket.ts'
 import { parseStanza, writeStanza } from './parse-stanza.ts'
 
-const sendingLimits = { burst: 4_000_000, perSecond: 500_000 }
+/** Each stanza costs the others' applications several milliseconds. */
+const sendingLimits = { burst: 4_000_000, perSecond: 500_000, perMessage: 10_000 }
 const quietBeforeQuestionMs = 8000
 /** Outlasts a cut of 15 s, after which TCP may take as long again to repeat the question. */
 const quietBeforeEndMs = 45_000
