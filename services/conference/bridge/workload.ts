@@ -41,14 +41,15 @@ export class Workload {
     this.#maxPictures = Math.max(this.#maxPictures, count)
   }
 
-  /** Allows one more picture if there is time for it. Call it now and then. */
+  /** Allows as many more pictures as there seems to be time for, at most twice as many. Call it now and then. */
   relax(now = performance.now()): void {
     const elapsedMs = now - this.#changedAt
     if (this.picturesEach === Infinity || elapsedMs < betweenRaisesMs) return
-    const isRelaxed = this.#busyMs < relaxedShare * elapsedMs
+    const spareShare = (relaxedShare * elapsedMs) / this.#busyMs - 1
     this.#noteChange(now)
-    if (!isRelaxed) return
-    this.picturesEach = this.#maxPictures < this.picturesEach ? Infinity : this.picturesEach + 1
+    if (spareShare < 0) return
+    const more = Math.max(1, Math.floor(this.picturesEach * Math.min(1, spareShare)))
+    this.picturesEach = this.#maxPictures < this.picturesEach ? Infinity : this.picturesEach + more
     this.#maxPictures = 0
   }
 
