@@ -24,13 +24,22 @@ export class ListenStream {
   readonly #access: Access
   readonly #uid: string | undefined
   readonly #send: (message: object) => void
+  /** Throws if the client asks too often. */
+  readonly #countRead: () => void
   readonly #targets = new Map<number, Target>()
   #isRoundOpen = false
 
-  constructor(documents: Documents, access: Access, uid: string | undefined, send: (message: object) => void) {
+  constructor(
+    documents: Documents,
+    access: Access,
+    uid: string | undefined,
+    countRead: () => void,
+    send: (message: object) => void,
+  ) {
     this.#documents = documents
     this.#access = access
     this.#uid = uid
+    this.#countRead = countRead
     this.#send = send
   }
 
@@ -44,6 +53,7 @@ export class ListenStream {
   }
 
   #add({ targetId, query, documents, resumeToken }: JsonRecord): void {
+    this.#countRead()
     const id = Number(targetId)
     if (this.#targets.size >= maxTargets) throw new RequestError('INVALID_ARGUMENT', 'There are too many listeners')
     const { root, path, matches, first } = query ? this.#openQuery(query) : this.#openDocument(documents)

@@ -108,8 +108,10 @@ export class DocumentRequests {
       refused = error
     }
     const commit = (writes: unknown) => commitFor(this.#tools, { uid, address }, writes)
+    const countRead = () => limits.take('reads', { uid, address })
     const channel = new WebChannel(
-      (send) => (stream === 'Listen' ? new ListenStream(documents, access, uid, send) : new WriteStream(commit, send)),
+      (send) =>
+        stream === 'Listen' ? new ListenStream(documents, access, uid, countRead, send) : new WriteStream(commit, send),
       (tell) => store.whenCommitted(tell),
       () => scope.end(),
     )

@@ -68,6 +68,30 @@ test('a client that asks for a large value and never reads is disconnected', asy
   expect(answers).toBeLessThan(50)
 })
 
+test('an account can ask only so much in a minute', async () => {
+  const { newcomer, port } = await startTestCloud()
+  const eve = await newcomer('Eve')
+  const headers = { 'X-Forwarded-For': '192.0.2.66' }
+  const token = await tokenOf(eve)
+  const channel = `http://127.0.0.1:${port}/google.firestore.v1.Firestore/Listen/channel`
+  const query = { parent: root, structuredQuery: { from: [{ collectionId: 'orvelles' }] } }
+  const listen = { addTarget: { targetId: 2, query } }
+  const messages = Array<object[]>(rates.reads.perAccount).fill([listen, { removeTarget: 2 }])
+  const texts = messages.flat().map((message, place) => [`req${place}___data__`, JSON.stringify(message)])
+  const body = new URLSearchParams([['headers', `Authorization: Bearer ${token}`], ...texts])
+  await fetch(channel, { method: 'POST', headers, body })
+
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/.ws`, { headers })
+  onTestFinished(() => socket.terminate())
+  await once(socket, 'message')
+  const ask = async (a: string, b: object) => {
+    socket.send(JSON.stringify({ t: 'd', d: { r: 1, a, b } }))
+    return String(await once(socket, 'message'))
+  }
+  expect(await ask('auth', { cred: token })).toContain('"ok"')
+  expect(await ask('g', { p: `users-online/${eve.uid}` })).toContain('TOO_MANY_ATTEMPTS')
+})
+
 test('an account can store only so much in a day, and feedback takes no memory', async () => {
   const { newcomer, port, cloud } = await startTestCloud()
   const eve = await newcomer('Eve')

@@ -13,6 +13,8 @@ export const rates = {
   invitations: { perAccount: 100, perAddress: 300, windowMs: hourMs },
   pictures: { perAccount: 20, perAddress: 60, windowMs: hourMs },
   changes: { perAccount: 600, perAddress: 6000, windowMs: minuteMs },
+  /** Each may have to look at all rooms, or send a large record. */
+  reads: { perAccount: 600, perAddress: 20_000, windowMs: minuteMs },
   /** The characters by which a client's writes may make the stored documents grow. */
   growth: { perAccount: 2_000_000, perAddress: 40_000_000, windowMs: dayMs },
 }

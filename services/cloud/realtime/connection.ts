@@ -103,6 +103,7 @@ export class RealtimeConnection {
     const { realtime, limits } = this.#tools
     const path = typeof body.p === 'string' ? body.p : ''
     const uid = this.#caller?.uid
+    limits.take('reads', { uid, address: this.#address })
     switch (action) {
       case 'auth':
         this.#identify(textOf(body.cred, 'cred'))
