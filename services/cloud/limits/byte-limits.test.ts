@@ -120,12 +120,13 @@ test('an account can store only so much in a day, and feedback takes no memory',
 test('a stranger can hold only so much memory with requests and messages that have no end', async () => {
   const { port } = await startTestCloud()
   const headers = { 'X-Forwarded-For': '192.0.2.66' }
+  const part = Buffer.alloc(900_000)
   const before = process.memoryUsage().arrayBuffers
   const ends = Array.from({ length: 100 }, async () => {
     const options = { method: 'POST', headers: { ...headers, 'Content-Length': '1000000' }, agent: false }
     const ask = request(`http://127.0.0.1:${port}/identitytoolkit.googleapis.com/v1/accounts:signUp`, options)
     onTestFinished(() => void ask.on('error', () => undefined).destroy())
-    ask.write(Buffer.alloc(900_000))
+    ask.write(part)
     const [answer] = (await once(ask, 'response')) as [IncomingMessage]
     return answer.statusCode
   })
