@@ -37,15 +37,18 @@ const testPrograms = {
   xwininfo: 'x11-utils',
   xrandr: 'x11-xserver-utils',
   openssl: 'openssl',
+  'dbus-daemon': 'dbus',
+  'dbus-send': 'dbus',
   ps: 'procps',
   pgrep: 'procps',
   watch: 'procps',
 }
-/** Fonts by their path. */
+/** By the path of a file in them. */
 const fonts = {
   '/usr/share/fonts/truetype/dejavu': 'fonts-dejavu-core',
   '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf': 'fonts-noto-color-emoji',
 }
+const testServices = { '/usr/share/dbus-1/services/org.a11y.Bus.service': 'at-spi2-core' }
 
 /** Returns the system's packages that the command needs and this machine lacks. */
 export function missingPackages(command) {
@@ -59,8 +62,8 @@ export function missingPackages(command) {
   const lacking = (table, isThere) => Object.keys(table).flatMap((name) => (isThere(name) ? [] : table[name]))
   const packages = lacking(programs, onPath)
   if (!findChromium()) packages.push('chromium')
-  // Other distributions keep their fonts elsewhere, so a missing file says nothing there.
-  if (onPath('apt-get')) packages.push(...lacking(fonts, fs.existsSync))
+  // Other distributions keep their files elsewhere, so a missing file says nothing there.
+  if (onPath('apt-get')) packages.push(...lacking({ ...fonts, ...(isTesting && testServices) }, fs.existsSync))
   return [...new Set(packages)]
 }
 
