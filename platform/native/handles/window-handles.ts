@@ -67,9 +67,10 @@ export class WindowHandles<Name extends string> {
     this.#x = x
     this.#looks = looks
     this.#window = new HandleWindow(x, (index) => {
-      const { target, buttons } = this.#shown!
+      const shown = this.#shown
       this.#hide()
-      onClick(target.id, buttons[index] as Name)
+      // The handle may have gone while the click was on its way.
+      if (shown) onClick(shown.target.id, shown.buttons[index] as Name)
     })
     this.#list = new WindowList(x)
     for (const event of ['restacked', 'changed'] as const) this.#list.on(event, () => void this.#check())
