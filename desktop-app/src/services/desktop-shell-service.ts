@@ -7,4 +7,8 @@ export class DesktopShellService implements Hosted<Contract> {
   async openExternal(url: string): Promise<void> {
     await shell.openExternal(externalAddress(url))
   }
+
+  async hasSettingsPage(url: string): Promise<boolean> {
+    return shell.hasSettingsPage(url)
+  }
 }

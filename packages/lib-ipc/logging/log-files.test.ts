@@ -21,8 +21,9 @@ beforeEach(() => {
 })
 afterEach(() => fs.rmSync(folder, { recursive: true }))
 
-test('the main process writes its own lines, those of the pages, and what modules print', () => {
-  const ipcMain = new EventEmitter()
+test('the main process writes its own lines, those of the pages, and what modules print', async () => {
+  const handle = vi.fn()
+  const ipcMain = Object.assign(new EventEmitter(), { handle })
   openLogFiles(ipcMain as never, folder)
   writeLog('debug', '[owner] text\nmore')
   console.log('printed', { token: 'x' }, 1)
@@ -30,10 +31,10 @@ test('the main process writes its own lines, those of the pages, and what module
   ipcMain.emit(logLineChannel, {}, { not: 'a line' })
   fs.writeFileSync(path.join(folder, 'netlog.json'), '{}')
 
-  const event: { returnValue?: unknown } = {}
-  ipcMain.emit(readAllLogsChannel, event)
+  const [channel, readAll] = handle.mock.lastCall!
+  expect(channel).toBe(readAllLogsChannel)
   const stamp = expect.stringMatching(/^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}\] \[debug\] \[owner\] text$/)
-  expect(event.returnValue).toEqual([
+  expect(await readAll()).toEqual([
     {
       path: path.join(folder, 'main.log'),
       lines: [stamp, 'more', expect.stringMatching(/\[info\] printed {"token":"\[redacted\]"} 1$/), ''],

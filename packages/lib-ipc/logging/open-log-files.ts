@@ -1,4 +1,4 @@
-import fs from 'node:fs'
+import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { MainChannel } from '../process/shell-ipc.ts'
 import { LogFile } from './log-file.ts'
@@ -7,7 +7,7 @@ import { logsFolder } from './logs-folder.ts'
 import { type LogFileLines, readAllLogsChannel } from './read-all-logs.ts'
 
 /** Opens "main.log" for this process and "renderer.log" for all pages. The main process calls this first. */
-export function openLogFiles(ipcMain: Pick<MainChannel, 'on'>, folder = logsFolder()): void {
+export function openLogFiles(ipcMain: Pick<MainChannel, 'on' | 'handle'>, folder = logsFolder()): void {
   const mainFile = new LogFile(path.join(folder, 'main.log'))
   const pagesFile = new LogFile(path.join(folder, 'renderer.log'))
   writeLinesTo((line) => mainFile.write(line))
@@ -22,19 +22,15 @@ export function openLogFiles(ipcMain: Pick<MainChannel, 'on'>, folder = logsFold
     pagesFile.write(line)
     printIfFailure(line)
   })
-  ipcMain.on(readAllLogsChannel, (event) => {
-    try {
-      event.returnValue = readLogFiles(folder)
-    } catch (error) {
-      event.returnValue = String(error)
-    }
-  })
+  ipcMain.handle(readAllLogsChannel, () => readLogFiles(folder))
 }
 
-function readLogFiles(folder: string): LogFileLines[] {
-  return fs
-    .readdirSync(folder)
-    .filter((name) => name.endsWith('.log'))
-    .map((name) => path.join(folder, name))
-    .map((file) => ({ path: file, lines: fs.readFileSync(file, 'utf8').split(/\r?\n/) }))
+async function readLogFiles(folder: string): Promise<LogFileLines[]> {
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.log'))
+  return Promise.all(
+    names.map(async (name) => {
+      const file = path.join(folder, name)
+      return { path: file, lines: (await readFile(file, 'utf8')).split(/\r?\n/) }
+    }),
+  )
 }

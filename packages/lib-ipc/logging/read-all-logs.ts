@@ -5,12 +5,9 @@ export interface LogFileLines {
   lines: string[]
 }
 
-/** The main process replies with the files, or with an error message. */
 export const readAllLogsChannel = 'orvelle.read-all-logs'
 
-/** Reads every "*.log" file of the logs folder. Blocks the calling page. */
-export function readAllLogs(): LogFileLines[] {
-  const answer = pageChannel()!.sendSync(readAllLogsChannel) as LogFileLines[] | string
-  if (typeof answer === 'string') throw new Error(`Can't read the log files: ${answer}`)
-  return answer
+/** Has the main process read every "*.log" file of the logs folder. */
+export function readAllLogs(): Promise<LogFileLines[]> {
+  return pageChannel()!.invoke(readAllLogsChannel)
 }

@@ -13,8 +13,14 @@ const services = vi.hoisted(() => ({
 vi.mock('@orvelle/lib-ipc/contracts/session-api.ts', () => ({ sessionApiClient: () => services }))
 vi.mock('@orvelle/lib-ipc/contracts/settings.ts', () => ({ settingsClient: () => services }))
 vi.mock('@orvelle/lib-ipc/contracts/frontend-controller.ts', () => ({ frontendControllerClient: () => services }))
+vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({
+  installation: () => ({ settings: { logIntakeSite: 'a.example', logIntakeToken: intake.token } }),
+}))
+
+const intake = vi.hoisted(() => ({ token: '' }))
 
 beforeEach(() => {
+  intake.token = 'pub'
   vi.useFakeTimers()
   vi.clearAllMocks()
   localStorage.clear()
@@ -67,7 +73,9 @@ test.each([
   { ratings: [2], lastUploadAgoMs: 119_999, uploads: 0 },
   { ratings: [2], lastUploadAgoMs: -5000, uploads: 0 },
   { ratings: [2, 5], lastUploadAgoMs: 120_000, uploads: 0 },
+  { ratings: [2], lastUploadAgoMs: 120_000, uploads: 0, token: '' },
 ])('$ratings stars, $lastUploadAgoMs ms after the last upload: $uploads uploads', async (example) => {
+  intake.token = example.token ?? 'pub'
   setLastLogSubmissionTime(Date.now() - example.lastUploadAgoMs)
   const { dialog, rate, submit } = openDialog()
   for (const stars of example.ratings) await rate(stars)

@@ -5,7 +5,9 @@ import Support from './Support.vue'
 import { holdAnswer, resetServices, services } from './testing/fake-clients.ts'
 
 vi.mock('./clients.ts', () => import('./testing/fake-clients.ts'))
-vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({ installation: () => ({ settings: {} }) }))
+vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({
+  installation: () => ({ settings: { logIntakeToken: 'pub', logIntakeSite: 'a.example' } }),
+}))
 beforeEach(resetServices)
 
 test('the logs can be sent again after every failure, and only once otherwise', async () => {

@@ -4,17 +4,19 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { shell } from './shell.ts'
 
-/** Puts a program named xdg-open first on the path. */
-function pretendOpener(script: string): string {
+/** Puts a program of that name first on the path. */
+function pretendProgram(name: string, script: string): string {
   const folder = mkdtempSync(join(tmpdir(), 'opener-'))
-  writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${script}\n`)
-  chmodSync(join(folder, 'xdg-open'), 0o755)
+  writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`)
+  chmodSync(join(folder, name), 0o755)
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
   return folder
 }
 
+const writesArguments = `printf '%s\\n' "$@" > "$(dirname "$0")/arguments"`
+
 test('an address reaches the desktop as one untouched argument', async () => {
-  const folder = pretendOpener(`printf '%s\\n' "$@" > "$(dirname "$0")/arguments"`)
+  const folder = pretendProgram('xdg-open', writesArguments)
   const address = 'https://example.org/?a=1&b=$(touch%20x);`id`'
 
   await shell.openExternal(address)
@@ -23,8 +25,19 @@ test('an address reaches the desktop as one untouched argument', async () => {
 })
 
 test('an address without a program, or none at all, is refused', async () => {
-  pretendOpener('exit 3')
+  pretendProgram('xdg-open', 'exit 3')
 
   await expect(shell.openExternal('ms-settings:privacy')).rejects.toThrow('no program for ms-settings: addresses')
   await expect(shell.openExternal('--help')).rejects.toThrow()
+})
+
+test('an address of the system settings opens the page of the desktop in use, if its program is installed', async () => {
+  vi.stubEnv('XDG_CURRENT_DESKTOP', 'ubuntu:GNOME')
+  vi.stubEnv('PATH', '/bin')
+  expect(shell.hasSettingsPage('ms-settings:mousetouchpad')).toBe(false)
+  const folder = pretendProgram('gnome-control-center', writesArguments)
+
+  expect(shell.hasSettingsPage('ms-settings:mousetouchpad')).toBe(true)
+  await shell.openExternal('ms-settings:mousetouchpad')
+  expect(readFileSync(join(folder, 'arguments'), 'utf8')).toBe('mouse\n')
 })

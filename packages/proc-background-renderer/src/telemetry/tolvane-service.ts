@@ -42,7 +42,7 @@ export class TolvaneService implements Hosted<Tolvane> {
     const client = this.#client
     if (!client?.isStarted()) throw new Error("The logs can't be sent: this installation has no log intake.")
     const uploadId = crypto.randomUUID()
-    const files = selectLogLines(readAllLogs(), Date.now())
+    const files = selectLogLines(await readAllLogs(), Date.now())
     for (const { name: filename, lines } of files) {
       for (const { message, status, log_date: logDate, log_timestamp: logTimestamp } of lines) {
         client.logger.log(message, { ...context, uploadId, filename, logDate, logTimestamp }, status)

@@ -15,13 +15,14 @@ export const services = {
   sharingStarted: vi.fn(),
   sharingStopped: vi.fn(),
   setPreferredPointerDevice: vi.fn(),
+  hasSettingsPage: vi.fn(),
   showErrorBox: vi.fn(),
   closeDialog: vi.fn(),
 }
 
 const client = () => services
 export { client as cloud, client as frontend, client as logUpload, client as mainMenu, client as remoteControl }
-export { services as app, services as desktop }
+export { services as app, services as desktop, services as shell }
 
 /** Makes the next call wait until the test resolves it. */
 export function holdAnswer(name: keyof typeof services) {
