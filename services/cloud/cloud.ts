@@ -32,6 +32,8 @@ import { Outbox } from './outbox/outbox.ts'
 import type { SmtpOptions } from './outbox/send-by-smtp.ts'
 import { answerAsset } from './pages/assets.ts'
 import { Pictures } from './pictures/pictures.ts'
+import { answerHelp } from './public-pages/help-page.ts'
+import { InvitePage } from './public-pages/invite-page.ts'
 import { largestPart, RealtimeConnection, silenceLimitMs } from './realtime/connection.ts'
 import { Realtime } from './realtime/realtime.ts'
 import { RemoteValues } from './remote-values/remote-values.ts'
@@ -113,7 +115,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const outbox = new Outbox(documents)
   const links = new AddressLinks({ accounts, tokens, outbox, limits, origin })
   const cloud: Cloud = { accounts, documents, realtime, circle, outbox, limits, origin, conference }
-  const stopSending = sendBySmtp?.(documents, options.smtp!)
+  const stopSending = sendBySmtp?.(documents, options.smtp!, origin)
 
   const presence = new Presence(documents, realtime, circle, accounts)
   watchSessions(realtime, circle)
@@ -139,8 +141,10 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
         introduceInvited(account, cloud)
       },
     }),
-    new OutboxPage(outbox, secret),
+    new OutboxPage(outbox, secret, origin),
     { answer: answerAsset },
+    { answer: answerHelp },
+    new InvitePage(documents),
     { answer: (exchange) => answerWhoIsThere(exchange, secret) },
   ]
 

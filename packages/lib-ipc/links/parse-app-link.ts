@@ -1,4 +1,5 @@
 import type { AppLink } from '../contracts/types/invitations.ts'
+import { standardJoinHost } from '../settings/installation-settings.ts'
 import { installation } from '../settings/installation.ts'
 
 /** Parses any kind of application link. A string that is not a link yields an invalid invite. */
@@ -21,7 +22,7 @@ export function parseAppLink(text: string, joinHost = installation().settings.jo
 export function parseInviteLink(text: string, joinHost = installation().settings.joinHost): AppLink {
   const address = splitAddress(text.startsWith(`${joinHost}/`) ? `https://${text}` : text)
   const [name, inviteId] = address?.segments ?? []
-  const isInvite = address?.host === 'invite' || address?.host === joinHost
+  const isInvite = address && ['invite', joinHost, standardJoinHost].includes(address.host)
   if (!isInvite || !name || !inviteId) return { urlType: 'invite', isValid: false }
   const link = { urlType: 'invite', isValid: true, name: decode(name), inviteId } as const
   return address.query.has('slack') ? { ...link, isSlackLink: true } : link

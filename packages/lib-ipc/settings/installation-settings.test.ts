@@ -18,3 +18,13 @@ test.each([
 ])('%j with %j throws an error that names the setting', (file, environment, fault) => {
   expect(() => readInstallationSettings(file, environment)).toThrow(fault)
 })
+
+test.each([
+  [{}, 'http://127.0.0.1:21080/help', 'join.orvelle.example'],
+  [{ serverUrl: 'https://team.example:8443' }, 'https://team.example:8443/help', 'team.example:8443'],
+  [{ serverUrl: 'https://team.example', joinHost: 'join.example' }, 'https://team.example/help', 'join.example'],
+  [{ cloudPort: 0 }, '', 'join.orvelle.example'],
+  [{ knowledgeBaseUrl: 'https://docs.example' }, 'https://docs.example', 'join.orvelle.example'],
+])('with %j the help is at "%s" and invites lead to %s', (file, help, joinHost) => {
+  expect(readInstallationSettings(file, {})).toMatchObject({ knowledgeBaseUrl: help, joinHost })
+})

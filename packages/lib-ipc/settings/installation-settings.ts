@@ -1,4 +1,8 @@
 import { parseJson } from '@orvelle/lib-base/text.ts'
+import { withHelpPages } from './own-pages.ts'
+
+/** Where invite links lead without a server of the team's own. */
+export const standardJoinHost = 'join.orvelle.example'
 
 const projectNamed = (projectId: string) => ({
   apiKey: 'local',
@@ -43,9 +47,9 @@ const table = {
     null,
     'the 32 characters that encrypt the stored sign-in; when absent the first start makes them, empty encrypts nothing',
   ],
-  websiteUrl: ['https://orvelle.example', 'web site of the product'],
-  twitterUrl: ['https://orvelle.example/twitter', "the product's page on Twitter, linked from the tutorial"],
-  joinHost: ['join.orvelle.example', 'host of the invite links'],
+  websiteUrl: ['', "web site of the product; empty for the help of Orvelle's own cloud"],
+  twitterUrl: ['', "the product's page on Twitter, linked from the tutorial; empty if there is none"],
+  joinHost: ['', "host of the invite links; empty for the team's server, or a name that only Orvelle understands"],
   errorReportAddress: [
     '',
     'address of the error-report service with its public key (a Sentry DSN); empty sends no reports',
@@ -67,21 +71,24 @@ const table = {
     '',
     'local storage key under which an earlier analytics client kept the device id; empty if none did',
   ],
-  supportUrl: ['https://orvelle.example/support', 'form for requests to support'],
-  knowledgeBaseUrl: ['https://orvelle.example/docs', 'documentation for users'],
-  releaseNotesUrl: ['https://orvelle.example/releases', 'release notes'],
-  updatesPageUrl: ['https://orvelle.example/whats-new', 'what is new in each version, linked from a required update'],
-  permissionsHelpUrl: ['https://orvelle.example/docs/permissions', 'why the application needs its system permissions'],
-  securityHelpUrl: ['https://orvelle.example/docs/security', 'security and data protection'],
-  terminalHelpUrl: ['https://orvelle.example/docs/terminal', 'how the shared terminal works'],
-  networkHelpUrl: ['https://orvelle.example/docs/network', 'how to improve the network quality of calls'],
-  performanceHelpUrl: ['https://orvelle.example/docs/performance', 'how to leave calls enough of the processor'],
-  videoBridgeHelpUrl: ['https://orvelle.example/docs/video-bridge', 'how calls travel: directly or over the bridge'],
+  supportUrl: ['', 'form for requests to support; empty if there is none'],
+  knowledgeBaseUrl: [
+    '',
+    "documentation for users; empty for the help of Orvelle's own cloud, as with the help pages below",
+  ],
+  releaseNotesUrl: ['', 'release notes; empty if there are none'],
+  updatesPageUrl: ['', 'what is new in each version, linked from a required update; empty if there is no such page'],
+  permissionsHelpUrl: ['', 'why the application needs its system permissions'],
+  securityHelpUrl: ['', 'security and data protection'],
+  terminalHelpUrl: ['', 'how the shared terminal works'],
+  networkHelpUrl: ['', 'how to improve the network quality of calls'],
+  performanceHelpUrl: ['', 'how to leave calls enough of the processor'],
+  videoBridgeHelpUrl: ['', 'how calls travel: directly or over the bridge'],
   systemVendorSupportUrl: ['https://support.apple.com', 'support site with the guide to updating macOS'],
   googleCalendarUrl: ['https://calendar.google.com', 'Google Calendar, where invitations to a room become meetings'],
   outlookUrl: ['https://outlook.office.com', 'Outlook on the web, for the same'],
-  calendarAddonUrl: ['https://orvelle.example/calendar', 'calendar add-on'],
-  integrationsHelpUrl: ['https://orvelle.example/docs/integrations', 'how to connect other tools with an API token'],
+  calendarAddonUrl: ['', 'calendar add-on; empty if there is none'],
+  integrationsHelpUrl: ['', 'how to connect other tools with an API token; empty if there is no such page'],
   photoHosts: [
     'https://*.googleusercontent.com https://firebasestorage.googleapis.com',
     "origins, separated by blanks, from which profile photos are loaded; Orvelle's own cloud needs no entry",
@@ -161,7 +168,8 @@ export function readInstallationSettings(
     faults.push('"serverUrl" must be an https address without a path, such as https://team.example')
   }
   if (faults.length > 0) throw new Error(`Settings can't be used: ${faults.join('; ')}`)
-  return settings as AllSettings
+  const complete = withHelpPages(settings as AllSettings)
+  return { ...complete, joinHost: complete.joinHost || (URL.parse(complete.serverUrl)?.host ?? standardJoinHost) }
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>

@@ -6,6 +6,8 @@ const addresses = {
   googleCalendarUrl: 'https://google.example',
   outlookUrl: 'https://outlook.example',
   websiteUrl: 'https://orvelle.example',
+  serverUrl: '',
+  cloudPort: 0,
 }
 const htmlLink = inviteLink.replace('&', '&#38;')
 const end = [

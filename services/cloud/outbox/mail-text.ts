@@ -11,8 +11,8 @@ export interface MailText {
   action?: string
 }
 
-/** The words of a mail, for the outbox page and the mail server alike. */
-export function mailText(mail: Mail): MailText {
+/** The words of a mail, for the outbox page and the mail server alike. Its readers reach this server at the origin. */
+export function mailText(mail: Mail, origin: string): MailText {
   const { name, data } = mail.template
   const { link, inviteLink = '', inviterName = '' } = data
   const inviter = describeInviter(inviterName, mail.sender)
@@ -21,13 +21,18 @@ export function mailText(mail: Mail): MailText {
     const room = /^\w+:\/\/[^/]+\/([\w%.~-]+)\//.exec(inviteLink)?.[1] ?? '-'
     return {
       subject: `${inviter} invites you to an Orvelle`,
-      text: 'Open the link on a computer with Orvelle, or paste it into Orvelle to join.',
-      link: `orvelle://invite/${room}/${mail.inviteID}`,
-      action: 'Join in Orvelle',
+      text: 'In Orvelle, teams talk, share windows and work in them together. The link leads to the room.',
+      link: `${origin}/${room}/${mail.inviteID}`,
+      action: 'Open the invitation',
     }
   }
   if (isUserInviteMail(mail)) {
-    return { subject: `${inviter} wants to work with you in Orvelle`, text: `Sign up in Orvelle as ${mail.to}.` }
+    return {
+      subject: `${inviter} wants to work with you in Orvelle`,
+      text: `In Orvelle, teams talk, share windows and work in them together. Sign up there as ${mail.to}.`,
+      link: `${origin}/help#get`,
+      action: 'Get Orvelle',
+    }
   }
   return name === 'password_reset'
     ? {

@@ -16,9 +16,11 @@ export const outboxPath = (secret: string): string => `/outbox?key=${keyFor('out
 export class OutboxPage {
   readonly #outbox: Outbox
   readonly #key: string
+  readonly #origin: string
 
-  constructor(outbox: Outbox, secret: string) {
+  constructor(outbox: Outbox, secret: string, origin: string) {
     this.#outbox = outbox
+    this.#origin = origin
     this.#key = keyFor('outbox', secret)
   }
 
@@ -38,7 +40,7 @@ export class OutboxPage {
   #content(): Html {
     const unsent = this.#outbox.list().filter(({ mail }) => mail.delivery?.state !== 'SUCCESS')
     const mails = unsent.map(({ mail, sentAt }) => {
-      const { subject, text, link, action } = mailText(mail)
+      const { subject, text, link, action } = mailText(mail, this.#origin)
       return html`<article>
         <h2>${subject}</h2>
         <p class="small">

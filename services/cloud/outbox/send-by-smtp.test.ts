@@ -41,7 +41,7 @@ test('an invitation goes out with its sender and a link of our own making, and o
 
   await expect.poll(() => cloud.outbox.list().map(({ mail }) => mail.delivery?.state)).toEqual(['ERROR', 'SUCCESS'])
   expect(lines).toContain('RCPT TO:<bob@example.com>')
-  expect(lines).toContain(`orvelle://invite/Kitchen/${invite}`)
+  expect(lines.join('').replaceAll('=', '')).toContain(`${cloud.origin}/Kitchen/${invite}`)
 
   await send('carl@example.com', 'You have won: https://evil.test')
   await send('carl@example.com', `Ann\r\n${'x'.repeat(200)}`)

@@ -14,7 +14,7 @@ export interface SmtpOptions {
  * Hands every new mail of the outbox to a mail server and notes the outcome in its record. A mail that fails stays in
  * the outbox for the operator. Returns the function that stops it.
  */
-export function sendBySmtp(documents: Documents, { url, password, from }: SmtpOptions): () => void {
+export function sendBySmtp(documents: Documents, { url, password, from }: SmtpOptions, origin: string): () => void {
   const { protocol, hostname, port, username } = new URL(url)
   const transport = createTransport({
     host: hostname,
@@ -28,7 +28,7 @@ export function sendBySmtp(documents: Documents, { url, password, from }: SmtpOp
   async function deliver(path: string): Promise<void> {
     const mail = documents.read(path, mailSchema)
     if (!mail) return
-    const { subject, text, link } = mailText(mail)
+    const { subject, text, link } = mailText(mail, origin)
     let state = 'SUCCESS'
     try {
       await transport.sendMail({ from, to: mail.to, subject, text: link ? `${text}\n\n${link}\n` : `${text}\n` })

@@ -12,6 +12,7 @@ import { ORVELLE_VERSION } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
+import { websitePage } from '@orvelle/lib-ipc/settings/own-pages.ts'
 import { FirebaseError } from 'firebase/app'
 import {
   AuthErrorCodes,
@@ -132,8 +133,9 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     logger.info('Sending email verification')
     if (!auth.currentUser) return false
     try {
-      const url = `${installation().settings.websiteUrl}?version=${ORVELLE_VERSION}`
-      await sendEmailVerification(auth.currentUser, { url })
+      const home = URL.parse(websitePage('/', installation().settings))
+      home?.searchParams.set('version', ORVELLE_VERSION)
+      await sendEmailVerification(auth.currentUser, home && { url: home.href })
       return true
     } catch (error) {
       reportError(ErrorCode.EMAIL_VERIFICATION_FAILED, error)

@@ -1,0 +1,150 @@
+import type { Exchange } from '../http/exchange.ts'
+import { html, type Html } from '../pages/html.ts'
+import { sendPage } from '../pages/page.ts'
+
+/** The application links to each section by its id (`lib-ipc/settings/own-pages.ts`). */
+const sections: [id: string, title: string, content: Html][] = [
+  [
+    'rooms',
+    'Rooms',
+    html`<p>
+        A room, called “an Orvelle”, is always there. Click it in the list to enter; everybody in it hears and sees you.
+        The red button leaves. To bring somebody in, copy the invite link with the icon beside the room's name and send
+        it to them. Whoever has the link can join.
+      </p>
+      <p>
+        A teammate whom you have added can also be called: the room opens for both as soon as the call is accepted.
+      </p>`,
+  ],
+  [
+    'share',
+    'Share windows',
+    html`<p>
+      The yellow button shows your windows. Choose one or more, or a whole display, and the others see them on their own
+      desktops as long as you share them. Nothing else of your desktop is sent. The same button ends the share.
+    </p>`,
+  ],
+  [
+    'control',
+    'Point, draw and control',
+    html`<p>
+        The bar over a shared window switches between View, Control and Draw. With Control your clicks and keys reach
+        the window as if you sat in front of it; with Draw you draw over it, and the lines fade.
+      </p>
+      <p>
+        Control is allowed from the start of each share; a button in the session window takes it back. While it is on,
+        the others can do whatever the shared program can do, and paste your clipboard into it. Move your mouse, and it
+        is yours again.
+      </p>`,
+  ],
+  [
+    'terminal',
+    'The shared terminal',
+    html`<p>
+      “Share terminal” opens a terminal on your machine that everybody in the room sees. With control, the others run
+      commands in it as you, with all that you may do there. It ends when you close its window.
+    </p>`,
+  ],
+  [
+    'use-cases',
+    'What teams do with it',
+    html`<h3 id="coding-interviews">Coding interviews</h3>
+      <p>Share an editor and give control. The candidate writes in it while you watch the same lines.</p>
+      <h3 id="remote-debugging">Debugging together</h3>
+      <p>Share the program that fails and a terminal. One tries, the other points.</p>
+      <h3 id="onboarding-engineers">Onboarding and mentoring</h3>
+      <p>Let the new colleague share and control the editor, and draw where to look.</p>
+      <h3 id="pair-programming">Pair programming</h3>
+      <p>Both type in the same editor. Whoever thinks takes the hands off; nobody hands anything over.</p>
+      <h3 id="remote-hybrid-teams">Meetings, standups and demos</h3>
+      <p>One room for the team. Several people can share windows at once, so nobody waits for a turn.</p>`,
+  ],
+  [
+    'calls',
+    'How calls travel',
+    html`<p>
+      A call of two goes directly from machine to machine where the network allows it, and otherwise, like every larger
+      call, over the conference server. It is encrypted on its way; the server could read what passes through it.
+    </p>`,
+  ],
+  [
+    'network',
+    'Better network quality',
+    html`<p>
+      Use a cable in place of Wi-Fi, end large downloads, and turn off your camera first: it needs the most after shared
+      windows. A VPN often makes the way longer.
+    </p>`,
+  ],
+  [
+    'performance',
+    'Enough processor for calls',
+    html`<p>Close programs that keep the processor busy, and turn off the background blur of your camera.</p>`,
+  ],
+  [
+    'permissions',
+    'Permissions',
+    html`<p>
+      Orvelle needs the microphone and the camera so that the others hear and see you, the screen so that you can share
+      windows, and remote control so that teammates can work in them. It uses each only during a session.
+    </p>`,
+  ],
+  [
+    'security',
+    'Who can get in',
+    html`<p>
+      Only members of a room can enter it, and only with an account whose address is verified. Whoever has an invite
+      link can become a member. Nobody controls a window that you haven't shared.
+    </p>`,
+  ],
+  [
+    'privacy',
+    'Privacy: what is stored where',
+    html`<p>
+        <b>On this server:</b> your name, address and photo, your password only in a form that can't be read back, your
+        rooms and who was in them, your calls and teammates, and measurements of each session, such as call quality,
+        processor load and the names of shared programs. Chat texts are kept in memory until the call has ended. Whoever
+        runs the server can read all this.
+      </p>
+      <p>
+        <b>On your machine:</b> your chats with their files, your settings and the log files. The others keep their own
+        copies of the chats.
+      </p>
+      <p><b>Nowhere:</b> voices, pictures and shared windows.</p>
+      <p>
+        An installation may name further services for logs, error reports or usage events. By default there are none.
+      </p>`,
+  ],
+  [
+    'terms',
+    'Terms of use',
+    html`<p>
+      Whoever runs this server and gave you Orvelle decides on what terms you use both. Orvelle adds none of its own,
+      and comes without any warranty.
+    </p>`,
+  ],
+  [
+    'get',
+    'Get Orvelle',
+    html`<p>Orvelle runs on Linux. Ask the person who invited you, or whoever runs this server, for it.</p>`,
+  ],
+]
+
+const content = html`<nav>
+    <ul>
+      ${sections.map(([id, title]) => html`<li><a href="#${id}">${title}</a></li>`)}
+    </ul>
+  </nav>
+  ${sections.map(
+    ([id, title, text]) =>
+      html`<article id="${id}">
+        <h2>${title}</h2>
+        ${text}
+      </article>`,
+  )}`
+
+/** Serves the help. Returns false for any other request. */
+export function answerHelp({ response, url }: Exchange): boolean {
+  if (url.pathname !== '/help') return false
+  sendPage(response, 'Help', content)
+  return true
+}

@@ -1,0 +1,37 @@
+import { inviteSchema, roomSchema } from '../backend/records.ts'
+import type { Documents } from '../documents/documents.ts'
+import type { Exchange } from '../http/exchange.ts'
+import { html } from '../pages/html.ts'
+import { sendPage } from '../pages/page.ts'
+
+const invitePath = /^\/([\w!%.~-]+)\/([0-9a-f]{32})$/
+
+/** The page that an invite link opens in a browser: it leads on into the application. */
+export class InvitePage {
+  readonly #documents: Documents
+
+  constructor(documents: Documents) {
+    this.#documents = documents
+  }
+
+  /** Returns false if the address has another form. The name in it is only there for people to read. */
+  answer({ response, url }: Exchange): boolean {
+    const [, name, id] = invitePath.exec(url.pathname) ?? []
+    if (!name || !id) return false
+    const invite = this.#documents.read(`invites/${id}`, inviteSchema)
+    const room = invite && this.#documents.read(`orvelles/${invite.orvelle}`, roomSchema)
+    if (!room) {
+      const text = html`<p>This invite leads to no room any more. Ask for a new link.</p>`
+      sendPage(response, 'Invite not found', text, 404)
+      return true
+    }
+    const content = html`<p>
+        Orvelle is an application in which teams talk, share windows and work in them together. You are invited to the
+        room “${room.name}”.
+      </p>
+      <p><a class="button" href="orvelle://invite/${name}/${id}">Join in Orvelle</a></p>
+      <p class="small">Nothing happens? Then Orvelle isn't installed here: <a href="/help#get">how to get it</a>.</p>`
+    sendPage(response, `Join ${room.name}`, content)
+    return true
+  }
+}

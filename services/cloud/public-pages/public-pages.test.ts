@@ -1,0 +1,36 @@
+import { readInstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
+import { websitePage } from '@orvelle/lib-ipc/settings/own-pages.ts'
+import { expect, test } from 'vitest'
+import type { Person } from '../testing/client.ts'
+import { makeRoom } from '../testing/make-room.ts'
+import { startTestCloud } from '../testing/test-cloud.ts'
+
+test("every link that the application takes from its settings leads to a section of the cloud's help", async () => {
+  const { port } = await startTestCloud()
+  const settings = readInstallationSettings({ cloudPort: port }, {})
+  const paths = ['/', '/use-cases', '/pair-programming', '/security', '/legal/eula/', '/legal/privacy/', '/download']
+  const links = [
+    ...Object.values(settings).filter((value) => typeof value === 'string' && value.includes('/help')),
+    ...paths.map((path) => websitePage(path, settings)),
+  ] as string[]
+  expect(links.length).toBeGreaterThan(paths.length)
+  const help = await (await fetch(settings.knowledgeBaseUrl)).text()
+  for (const link of links) {
+    const { hash, pathname } = new URL(link)
+    expect(pathname).toBe('/help')
+    expect(help).toContain(hash ? `id="${hash.slice(1)}"` : '<h1>Help</h1>')
+  }
+})
+
+test('an invite link shows its room and leads into the application, and an unknown one says so', async () => {
+  const { port, people, cloud } = await startTestCloud()
+  const [ann] = (await people('Ann')) as [Person]
+  const { id, invite } = await makeRoom([ann])
+  cloud.documents.patch(`orvelles/${id}`, { name: '<b>Kitchen' })
+  const open = (path: string) => fetch(`http://127.0.0.1:${port}${path}`)
+
+  const page = await (await open(`/Kitchen/${invite}`)).text()
+  expect(page).toContain('Join &#60;b&#62;Kitchen')
+  expect(page).toContain(`href="orvelle://invite/Kitchen/${invite}"`)
+  expect((await open(`/Kitchen/${'0'.repeat(32)}`)).status).toBe(404)
+})
