@@ -47,8 +47,8 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
   const dialog = await ann.application.page('call-quality-dialog')
   await dialog.getByText(/^Network Quality: excellent/).waitFor()
   await dialog.getByText(/^Network Speed: (excellent|good|bad|unavailable)/).waitFor()
-  await ann.input.click(dialog.getByRole('link', { name: 'here' }))
-  await expect.poll(ann.openedAddress).toBe('https://orvelle.example/support')
+  await ann.input.click(dialog.getByRole('link', { name: 'Learn more' }))
+  await expect.poll(ann.openedAddress).toMatch(/^http:.*\/help#calls$/)
   await Promise.all([dialog.waitForEvent('close'), ann.input.click(dialog.getByLabel('Close'))])
 
   const inspector = await openInspector(ann, button(window, 'View'))

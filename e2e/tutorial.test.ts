@@ -78,7 +78,7 @@ test('a new user shares the tutorial window, wins, loses and draws against Vexa,
     await expect.poll(confetti).toEqual([])
   }
 
-  expect(await ann.openedAddress()).toBe('https://orvelle.example/pair-programming')
+  expect(await ann.openedAddress()).toMatch(/^http:.*\/help#pair-programming$/)
 
   await press(ann, session, 'End Tutorial')
   await expect.poll(() => windowsTitled(ann, title)).toEqual([])

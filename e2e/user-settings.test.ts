@@ -61,8 +61,8 @@ test('tokens, help pages, the display and the shortcuts are managed in the setti
   const office = await openOffice()
   let ann = await office.signedIn('Ann')
   let dialog = await SettingsDialog.open(ann, 'Get Help')
-  await dialog.click('Create Support Ticket')
-  await expect.poll(ann.openedAddress).toBe('https://orvelle.example/support')
+  await dialog.click('Open Knowledge Base')
+  await expect.poll(ann.openedAddress).toBe(`http://127.0.0.1:${office.cloudPort}/help`)
 
   await dialog.click('Integrations')
   for (const name of ['Build server', 'Calendar']) {

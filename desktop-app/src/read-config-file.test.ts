@@ -30,7 +30,7 @@ test.each([
 
 test('invalid installation settings are named in the error', () => {
   using folder = mkdtempDisposableSync(path.join(tmpdir(), 'settings-'))
-  expect(loadInstallationSettings(folder.path).websiteUrl).toMatch(/^https:/)
+  expect(loadInstallationSettings(folder.path).networkProbeHost).toBe('localhost')
   writeFileSync(path.join(folder.path, 'settings.json'), '{"cloudPort":"1","colour":1}')
   expect(() => loadInstallationSettings(folder.path)).toThrow('"colour" is no setting; "cloudPort" must be a number')
 })
