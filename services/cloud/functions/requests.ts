@@ -14,6 +14,9 @@ import { applyOrvelleInvite, generateOrvelleInvite } from './invites.ts'
 import { removeMemberFromOrvelle } from './remove-member-from-orvelle.ts'
 import { userEmailInvite } from './user-email-invite.ts'
 
+/** What a function stores beside the words of the request, such as an invite. */
+const recordLength = 1000
+
 /** Measurements are accepted and dropped unread, so that the application doesn't retry them. */
 const measurements = new Set(['addMetricsEvent', 'sendRTCStatsToTolvane'])
 
@@ -63,7 +66,9 @@ export class FunctionRequests {
     const { uid } = caller
     limits.take('changes', { uid, address })
     if (!run) await finished(request.resume())
-    const body = run ? parseRecord((await readText(exchange)) || '{}') : {}
+    const text = run ? await readText(exchange) : ''
+    if (run) limits.take('growth', { uid, address }, recordLength + text.length)
+    const body = parseRecord(text || '{}')
     this.#signIns.identify(token) // the body may have been held back until after a new password
     return run?.({ uid, address, query, body }, this.#cloud) ?? {}
   }

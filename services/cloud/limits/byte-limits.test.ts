@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { type IncomingMessage, request } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -115,6 +116,21 @@ test('an account can store only so much in a day, and feedback takes no memory',
   expect(answers).toEqual([...Array<number>(most).fill(200), ...Array<number>(10 - most).fill(403)])
   expect(cloud.documents.list('session-feedback')).toEqual([])
   expect(cloud.documents.get('session-feedback/0')?.data.uid).toBe(eve.uid)
+})
+
+test('rooms count as storage, too', async () => {
+  const { people, port } = await startTestCloud()
+  const [eve] = (await people('Eve')) as [Person]
+  const headers = { Authorization: `Bearer ${await tokenOf(eve)}`, 'X-Forwarded-For': '192.0.2.66' }
+  const long = 'x'.repeat(1000)
+  const make = async () => {
+    const orvelle = { id: randomUUID(), name: long, version: long, createdAt: long, password: long, ephemeral: false }
+    const body = JSON.stringify({ orvelle })
+    const address = `http://127.0.0.1:${port}/orvelle/us-central1/createOrvelle`
+    return (await fetch(address, { method: 'POST', headers, body })).status
+  }
+  const answers = await Promise.all(Array.from({ length: 550 }, make))
+  expect(answers.filter((status) => status === 200).length).toBeLessThan(rates.growth.perAccount / 4000)
 })
 
 test('a stranger can hold only so much memory with requests and messages that have no end', async () => {
