@@ -12,11 +12,17 @@ import {
 } from './fixtures/meeting/desktop.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
-import { openMeeting } from './fixtures/meeting/team.ts'
+import { sharedTeam } from './fixtures/meeting/shared-team.ts'
+import { meet } from './fixtures/meeting/team.ts'
 import { expectErrors } from './logged-errors.ts'
 
 const [blue, green, white] = [0x2040c0, 0x20a040, 0xffffff]
-const withoutToasts = { sharingNotificationPreference: 'never' } as const
+
+/** Only Cyd is new enough for the instructions over the first pair window. */
+const { members, room } = await sharedTeam(['Ann', 'Bob', 'Cyd'], (name) => ({
+  settings: { sharingNotificationPreference: 'never', numTimesShownSharingOverlay: name === 'Cyd' ? 1 : 2 },
+}))
+const [ann, bob, cyd] = members
 
 const startTerminal = (member: Member, colour: number) =>
   startProgram(member, 'Shell', [
@@ -45,9 +51,8 @@ async function hideSessionWindow(member: Member): Promise<void> {
 }
 
 test('a pair window follows the size of the shared window and passes on input by its mode', async () => {
-  const { members } = await openMeeting(['Ann', 'Bob'], { settings: withoutToasts })
-  const [ann, bob] = members
-  await Promise.all(members.map(hideSessionWindow))
+  await meet(room, ann, bob)
+  await Promise.all([ann, bob].map(hideSessionWindow))
   const log = await startEventLog(ann, '500x450+40+300')
   const focusBefore = await xdotool(bob, 'getwindowfocus', '-f')
   await shareWindows(ann, log.id)
@@ -145,13 +150,11 @@ test('a pair window follows the size of the shared window and passes on input by
 
   log.end()
   await expectPairWindows(bob, 0)
+  await Promise.all([ann.leave(), bob.leave()])
 })
 
 test('three members see each other’s windows and a display, until the sharer is killed', async () => {
-  const { members } = await openMeeting(['Ann', 'Bob', 'Cyd'], {
-    settings: { ...withoutToasts, numTimesShownSharingOverlay: 1 },
-  })
-  const [ann, bob, cyd] = members
+  await meet(room, ann, bob, cyd)
   await Promise.all(members.map(hideSessionWindow))
   const [annsShell, bobsShell] = await Promise.all([startTerminal(ann, blue), startTerminal(bob, green)])
   await shareWindows(ann, annsShell.id)
