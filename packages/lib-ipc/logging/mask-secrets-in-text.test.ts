@@ -5,6 +5,7 @@ test.each([
   ['refused eyJhbGciOi.eyJzdWIi.c2ln-_ twice', 'refused [redacted] twice'],
   ['Authorization: Bearer a1.b2', 'Authorization: Bearer [redacted]'],
   ['url="orvelle://auth?code=abc&x=1" n=2', 'url="orvelle://auth?[redacted]" n=2'],
+  [`to https://a.example:1/My-room/${'0a'.repeat(16)}`, 'to https://a.example:1/My-room/[redacted]'],
   ['Handling orvelle://invite/My%20room/abc-1 now', 'Handling orvelle://invite/My%20room/[redacted] now'],
   ['wss://team.example/xmpp?room=a failed', 'wss://team.example/xmpp?[redacted] failed'],
   ['{"idToken":"abc","uid":"u"}', '{"idToken":"[redacted]","uid":"u"}'],

@@ -5,8 +5,9 @@ const secrets = [
   /(\bBearer )[\w.~+/=-]+/g,
   // The query of a link can sign a user in or admit a stranger to a room. Only the process addresses keep theirs.
   /(\b(?:https?|wss?|orvelle):\/\/[^\s"'?#]{1,300}[?#])(?!window\.id=)[^\s"'\\]+/gi,
-  // An invite never expires.
+  // An invite never expires. The second pattern is that of the web address.
   /(\b(?:orvelle|ov):\/\/invite\/+[^\s"'\\/?#]*\/+)[^\s"'\\?#]+/gi,
+  /(\bhttps?:\/\/[^\s"'\\/?#]+\/[^\s"'\\/?#]+\/)[0-9a-f]{32}\b/gi,
   // A named value, in a query, in JSON or in a printed object.
   /((?:token|password|secret|credential|jwt|oobCode)\\?["']?\s?[=:]\s?\\?["']?)[^\s"'\\&,]+/gi,
   // The keys of a WebRTC connection.
