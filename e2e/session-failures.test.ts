@@ -62,7 +62,7 @@ test('a double click starts one session, and a leave during the join ends it', a
   // With a teammate in the room, the leave begins before the microphone has opened.
   await bob.join(team.room)
   await joinUntil(ann, 'START: GET_VIDEO_SERVER_CONFIG')
-  await ann.person.do(() => void services.sessionWindow().leave())
+  await ann.person.do(() => services.frontend.leaveActiveSession())
   await expectBackInMainMenu(ann)
   await bob.leave()
   await expectAllBack()
