@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { Clipboard } from '@orvelle/shell/system/clipboard.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import {
   boundsOf,
   shareWindows,
@@ -17,12 +17,17 @@ import {
 } from './fixtures/meeting/desktop.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
-import { openMeeting } from './fixtures/meeting/team.ts'
+import { sharedTeam } from './fixtures/meeting/shared-team.ts'
+import { meet } from './fixtures/meeting/team.ts'
 import { expectErrors } from './logged-errors.ts'
 import { until } from './patience.ts'
 
 const storyLimitMs = 300_000
 const shiftAndLeftButton = 1 | 256
+
+const { members, room } = await sharedTeam(['Ann', 'Bob'])
+const [ann, bob] = members
+const leave = () => Promise.all(members.map((member) => member.leave()))
 
 /** The modifiers and buttons that are down on the member's display. */
 async function heldAt({ display: { client, root } }: Member): Promise<number | undefined> {
@@ -68,7 +73,7 @@ function everyInputFor(wid: number): PeerMessage[] {
 test(
   'a viewer types in a terminal under any layout, and edits, copies and pastes in an editor',
   async () => {
-    const [ann, bob] = (await openMeeting(['Ann', 'Bob'])).members
+    await meet(room, ann, bob)
     const typed = emptyFile(ann, 'typed.txt')
     const shell = ['sh', '-c', `cat > '${typed.file}'`]
     const xterm = await startProgram(ann, 'Shell', ['xterm', '-T', 'Shell', '-geometry', '80x24+50+50', '-e', ...shell])
@@ -99,6 +104,7 @@ test(
     const note = emptyFile(ann, 'note.txt')
     const home = `HOME=${ann.application.folder}`
     const mousepad = await startProgram(ann, '.* - Mousepad', ['env', home, 'mousepad', '--disable-server', note.file])
+    onTestFinished(mousepad.end)
     await shareWindows(ann, mousepad.id)
     const editor = await PairWindow.find(bob, 'Ann - Mousepad')
     const [annsClipboard, bobsClipboard] = [await clipboardOf(ann), await clipboardOf(bob)]
@@ -154,6 +160,51 @@ test(
     await editor.click(...undo)
     await expect.poll(findMenu).toBeUndefined()
     await expect.poll(saved, { interval: 500 }).not.toBe('new')
+    await leave()
+  },
+  storyLimitMs,
+)
+
+test(
+  'a shared display and the share box take input for whatever is on top; a closing window releases all',
+  async () => {
+    await meet(room, ann, bob)
+    const target = await startEventLog(ann, '400x300+200+250')
+    const clickAndKey = [expect.stringMatching(/^\+1 /), expect.stringMatching(/^-1 /), '+a', '-a']
+
+    async function control(title: string, across: number, down: number): Promise<void> {
+      const pair = await PairWindow.find(bob, title)
+      await pair.chooseMode('Control')
+      await pair.click(across, down)
+      await xdotool(bob, 'key', 'a')
+    }
+    const expectNoPairWindow = () => expect.poll(() => windowsTitled(bob, 'Orvelle - Remote Window')).toEqual([])
+
+    await ann.person.do(async () => {
+      const { display } = await services.frontend.getScreenBounds()
+      await services.session.requestToShare({ shareDisplay: true, displayId: String(display.displayId) })
+    })
+    await control('Ann - Entire Display', 0.25, 0.45)
+    await expect.poll(target.events).toEqual(clickAndKey)
+    await ann.person.do(() => services.session.requestToShare({ sharedWindows: [] }))
+    await expectNoPairWindow()
+
+    await ann.click('Select screen region to share')
+    const box = await shownWindow(ann, 'Screen region to share:play')
+    await shareWindows(ann, box)
+    await control('Ann - Orvelle', 0.4, 0.5)
+    await expect.poll(target.events).toEqual([...clickAndKey, ...clickAndKey])
+    await ann.person.do((box) => services.session.stopSharingWindow(box), box)
+    await expectNoPairWindow()
+
+    await shareWindows(ann, target.id)
+    await control('Ann - Xev', 0.5, 0.5)
+    await xdotool(bob, 'keydown', 'Shift_L', 'mousedown', 1)
+    await expect.poll(() => heldAt(ann)).toBe(shiftAndLeftButton)
+    target.end()
+    await expect.poll(() => heldAt(ann)).toBe(0)
+    await xdotool(bob, 'keyup', 'Shift_L', 'mouseup', 1)
+    await leave()
   },
   storyLimitMs,
 )
@@ -161,7 +212,7 @@ test(
 test(
   'input reaches only what is shared, only while it is allowed, and nothing stays down',
   async () => {
-    const [ann, bob] = (await openMeeting(['Ann', 'Bob'])).members
+    await meet(room, ann, bob)
     const shared = await startEventLog(ann, '600x400+50+50')
     await shareWindows(ann, shared.id)
     const pair = await PairWindow.find(bob, 'Ann - Xev')
@@ -189,8 +240,10 @@ test(
 
     // Neither the window with the focus nor "the active window" is shared.
     await forge(bob, ann, [...everyInputFor(cover.id), ...everyInputFor(0)])
+    const bobsClipboard = () => bob.person.do(() => services.application.getClipboardText())
+    const clipboardBefore = await bobsClipboard()
     await forge(ann, bob, [{ event: 'COPY_TEXT_RESPONSE_EVENT', id: 0, text: 'forged', last: true }])
-    expect(await bob.person.do(() => services.application.getClipboardText())).toBe('')
+    expect(await bobsClipboard()).toBe(clipboardBefore)
 
     // Nor can one of Ann's own pages inject, neither directly nor through the remote-control process.
     await (
@@ -250,48 +303,6 @@ test(
     await bob.application.kill()
     await expectReleased()
     expect(secret.read()).toBe('')
-  },
-  storyLimitMs,
-)
-
-test(
-  'a shared display and the share box take input for whatever is on top; a closing window releases all',
-  async () => {
-    const [ann, bob] = (await openMeeting(['Ann', 'Bob'])).members
-    const target = await startEventLog(ann, '400x300+200+250')
-    const clickAndKey = [expect.stringMatching(/^\+1 /), expect.stringMatching(/^-1 /), '+a', '-a']
-
-    async function control(title: string, across: number, down: number): Promise<void> {
-      const pair = await PairWindow.find(bob, title)
-      await pair.chooseMode('Control')
-      await pair.click(across, down)
-      await xdotool(bob, 'key', 'a')
-    }
-    const expectNoPairWindow = () => expect.poll(() => windowsTitled(bob, 'Orvelle - Remote Window')).toEqual([])
-
-    await ann.person.do(async () => {
-      const { display } = await services.frontend.getScreenBounds()
-      await services.session.requestToShare({ shareDisplay: true, displayId: String(display.displayId) })
-    })
-    await control('Ann - Entire Display', 0.25, 0.45)
-    await expect.poll(target.events).toEqual(clickAndKey)
-    await ann.person.do(() => services.session.requestToShare({ sharedWindows: [] }))
-    await expectNoPairWindow()
-
-    await ann.click('Select screen region to share')
-    const box = await shownWindow(ann, 'Screen region to share:play')
-    await shareWindows(ann, box)
-    await control('Ann - Orvelle', 0.4, 0.5)
-    await expect.poll(target.events).toEqual([...clickAndKey, ...clickAndKey])
-    await ann.person.do((box) => services.session.stopSharingWindow(box), box)
-    await expectNoPairWindow()
-
-    await shareWindows(ann, target.id)
-    await control('Ann - Xev', 0.5, 0.5)
-    await xdotool(bob, 'keydown', 'Shift_L', 'mousedown', 1)
-    await expect.poll(() => heldAt(ann)).toBe(shiftAndLeftButton)
-    target.end()
-    await expect.poll(() => heldAt(ann)).toBe(0)
   },
   storyLimitMs,
 )

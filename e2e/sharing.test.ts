@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { colourAt, colourDistance } from './fixtures/capture/coloured-window.ts'
 import { inputOn } from './fixtures/input.ts'
 import {
@@ -15,9 +15,13 @@ import {
 import { expectBackInMainMenu } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
-import { openMeeting } from './fixtures/meeting/team.ts'
+import { sharedTeam } from './fixtures/meeting/shared-team.ts'
+import { meet } from './fixtures/meeting/team.ts'
 
 const [blue, green, red, orange] = [0x3060c0, 0x20a040, 0xe01010, 0xf08020]
+
+const { members, room } = await sharedTeam(['Ann', 'Bob', 'Cat'])
+const [ann, bob, cat] = members
 
 /** A terminal of one colour, with orange menus. */
 function startTerminal(member: Member, title: string, colour: number, geometry: string) {
@@ -79,11 +83,11 @@ async function isCapturing({ application }: Member): Promise<boolean> {
 }
 
 test('picked windows reach two viewers with their size and menus, and nothing else does', async () => {
-  const { members, room } = await openMeeting(['Ann', 'Bob', 'Cat'])
-  const [ann, bob, cat] = members
+  await meet(room, ann, bob, cat)
   const notes = await startTerminal(ann, 'Notes', blue, '80x40+20+40')
   const build = await startTerminal(ann, 'Build', green, '80x20+540+40')
-  await startTerminal(ann, 'Secret', red, '60x30+100+200')
+  const secret = await startTerminal(ann, 'Secret', red, '60x30+100+200')
+  onTestFinished(secret.end)
 
   await toggleSharing(ann)
   const tiles = await pick(ann, ['Notes', 'Build'], 'Share 2 windows')
@@ -124,11 +128,13 @@ test('picked windows reach two viewers with their size and menus, and nothing el
   notes.end()
   await expectPairWindows(bob, 0)
   await expect.poll(() => isCapturing(ann)).toBe(false)
+  await Promise.all([ann.leave(), bob.leave()])
 }, 300_000)
 
 test('a minimized window comes back when it is shared, and a dialog that is larger than its window can be used', async () => {
-  const [ann, bob] = (await openMeeting(['Ann', 'Bob'])).members
+  await meet(room, ann, bob)
   const editor = await startProgram(ann, '.*Mousepad', ['mousepad'])
+  onTestFinished(editor.end)
   await xdotool(ann, 'windowsize', '--sync', editor.id, 500, 260, 'windowminimize', '--sync', editor.id)
   await shareWindows(ann, editor.id)
   const view = await PairWindow.find(bob, 'Ann - Mousepad')
@@ -148,11 +154,11 @@ test('a minimized window comes back when it is shared, and a dialog that is larg
   await view.click((cancel.x - left) / (right - left), (cancel.y - top) / (bottom - top))
   await expect.poll(() => windowsTitled(ann, 'Open File')).toEqual([])
   await expectShape(view, { width: 500, height: 260 })
+  await Promise.all([ann.leave(), bob.leave()])
 }, 300_000)
 
 test('a display and the inside of the share box reach the viewer, until the sharer stops', async () => {
-  const { members, room } = await openMeeting(['Ann', 'Bob'])
-  const [ann, bob] = members
+  await meet(room, ann, bob)
   await startTerminal(ann, 'Left', blue, '80x50+10+60')
   await startTerminal(ann, 'Right', green, '80x50+520+60')
 
