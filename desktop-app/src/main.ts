@@ -4,11 +4,12 @@ import { connectMainProcess } from '@orvelle/lib-ipc/rpc/connect-main-process.ts
 import { initLogger } from '@orvelle/native/native-log.ts'
 import { ipcMain, webContents } from '@orvelle/shell/electron.ts'
 import { keepFilesPrivate } from '@orvelle/shell/system/without-open-files.ts'
+import { followDiskSpace } from './disk-space.ts'
 import { endAfterStartFailure } from './start-failure.ts'
 import { startMainProcess } from './start-main-process.ts'
 
 keepFilesPrivate()
-openLogFiles(ipcMain)
+openLogFiles(ipcMain, (isFull) => void followDiskSpace(isFull))
 initLogger(handleNativeLogRecord)
 connectMainProcess({ ipcMain, webContents })
 startMainProcess().catch(endAfterStartFailure)

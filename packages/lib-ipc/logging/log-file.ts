@@ -1,6 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 
+/** The disk or the user's part of it. */
+const fullDiskCodes = ['ENOSPC', 'EDQUOT']
 const sizeLimitBytes = 5_242_880
 
 /**
@@ -9,10 +11,13 @@ const sizeLimitBytes = 5_242_880
  */
 export class LogFile {
   readonly #path: string
+  readonly #onDiskSpace: (isFull: boolean) => void
   #isFailing = false
 
-  constructor(path: string) {
+  /** `onDiskSpace` is called when a full disk makes a write fail, and when writes succeed again after a failure. */
+  constructor(path: string, onDiskSpace: (isFull: boolean) => void = () => {}) {
     this.#path = path
+    this.#onDiskSpace = onDiskSpace
   }
 
   /** Writes synchronously, so that a crash loses no line. Never throws. */
@@ -22,11 +27,15 @@ export class LogFile {
     try {
       this.#makeRoom(bytes.length)
       fs.appendFileSync(this.#path, bytes)
+      if (!this.#isFailing) return
       this.#isFailing = false
+      this.#onDiskSpace(false)
     } catch (error) {
-      // Report once, and directly to stderr: the console and Node's warnings are both written to this file.
-      if (!this.#isFailing) process.stderr.write(`Can't write ${this.#path}: ${String(error)}\n`)
+      if (this.#isFailing) return
       this.#isFailing = true
+      // Report once, and directly to stderr: the console and Node's warnings are both written to this file.
+      process.stderr.write(`Can't write ${this.#path}: ${String(error)}\n`)
+      if (fullDiskCodes.includes(String((error as NodeJS.ErrnoException).code))) this.#onDiskSpace(true)
     }
   }
 

@@ -24,7 +24,7 @@ afterEach(() => fs.rmSync(folder, { recursive: true }))
 test('the main process writes its own lines, those of the pages, and what modules print', async () => {
   const handle = vi.fn()
   const ipcMain = Object.assign(new EventEmitter(), { handle })
-  openLogFiles(ipcMain as never, folder)
+  openLogFiles(ipcMain as never, undefined, folder)
   writeLog('debug', '[owner] text\nmore')
   console.log('printed', { token: 'x' }, 1)
   ipcMain.emit(logLineChannel, {}, '[now] [info] from a page')

@@ -7,9 +7,14 @@ import { logsFolder } from './logs-folder.ts'
 import { type LogFileLines, readAllLogsChannel } from './read-all-logs.ts'
 
 /** Opens "main.log" for this process and "renderer.log" for all pages. The main process calls this first. */
-export function openLogFiles(ipcMain: Pick<MainChannel, 'on' | 'handle'>, folder = logsFolder()): void {
-  const mainFile = new LogFile(path.join(folder, 'main.log'))
-  const pagesFile = new LogFile(path.join(folder, 'renderer.log'))
+export function openLogFiles(
+  ipcMain: Pick<MainChannel, 'on' | 'handle'>,
+  onDiskSpace?: (isFull: boolean) => void,
+  folder = logsFolder(),
+): void {
+  const [mainFile, pagesFile] = ['main', 'renderer'].map(
+    (name) => new LogFile(path.join(folder, `${name}.log`), onDiskSpace),
+  ) as [LogFile, LogFile]
   writeLinesTo((line) => mainFile.write(line))
   redirectConsole()
   // Node's own listener prints its warnings as errors.
