@@ -92,6 +92,15 @@ test('the user moves and resizes a frameless window, and closes it unless a list
   await closed
 })
 
+test('a window whose page hangs can be closed, although a listener would prevent it', async () => {
+  const window = await open()
+  window.on('close', (event) => event.preventDefault())
+  window.webContents.executeJavaScript('for (;;);').catch(() => {}) // It never resolves.
+  const closed = once(window, 'closed')
+  window.close()
+  await closed
+})
+
 test("a window doesn't follow the pointer after a drag that the window manager was too busy to see", async () => {
   const window = await open()
   await shown()

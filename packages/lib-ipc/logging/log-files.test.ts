@@ -91,3 +91,16 @@ test.each([
 ])('the logs folder on %s with %j', (system, environment, expected) => {
   expect(logsFolder({ system, environment, home: '/home' })).toBe(expected)
 })
+
+test('a full disk is told once, and so is the first write that succeeds again', () => {
+  const told = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  const file = path.join(folder, 'x.log')
+  fs.symlinkSync('/dev/full', file)
+  const onDiskSpace = vi.fn()
+  const log = new LogFile(file, onDiskSpace)
+  for (const line of ['lost', 'lost too']) log.write(line)
+  fs.unlinkSync(file)
+  for (const line of ['kept', 'kept too']) log.write(line)
+  told.mockRestore()
+  expect(onDiskSpace.mock.calls).toEqual([[true], [false]])
+})
