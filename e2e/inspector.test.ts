@@ -177,5 +177,6 @@ test("the inspector's settings reach the other processes, and it comes back as i
   await restarted.mainMenu.getByLabel('Profile menu').waitFor()
   await reopened.getByLabel('Apply invite').fill(`orvelle://invite/Garden/${invite!.id}`)
   await reopened.getByLabel('Apply invite').press('Enter')
+  await restarted.input.dismiss('Orvelle invite')
   await (await restarted.application.page('gallery')).getByRole('heading', { name: 'Garden' }).waitFor()
 }, 300_000)

@@ -174,7 +174,7 @@ test(
     await ann.shows('Copied!')
     const link = await ann.person.do(() => services.application.getClipboardText())
 
-    expectErrors('Cannot apply invite url', "Invite to this Orvelle can't be opened", 'Could not invite user')
+    expectErrors('Cannot apply the invite', "Invite to this Orvelle can't be opened", 'Could not invite user')
     await bob.openLink('orvelle://invite/Kitchen/expired')
     await bob.input.dismiss("Invite to this Orvelle can't be opened")
     await bob.click('Join a Orvelle')
