@@ -74,7 +74,8 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   await byId(dialog, CLOSE_BUTTON_ID).click()
   await closed(dialog)
 
-  const mailedLink = await cloud.linkMailedTo('bob@example.com')
+  const invitation = await (await fetch(await cloud.linkMailedTo('bob@example.com'))).text()
+  const mailedLink = /orvelle:[^"]+/.exec(invitation)![0]
   const bob = await ann.do(async () => {
     await services.auth.signOut()
     return services.auth.signUpWithEmail('bob@example.com', 'Bob has a secret', 'Bob')

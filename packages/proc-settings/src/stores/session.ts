@@ -5,6 +5,9 @@ import { defineStore } from 'pinia'
 import { app, frontend, logger, messageOf, ownWindow, sessionApi } from '../clients.ts'
 import { useNavigation } from './navigation.ts'
 
+/** A background process that hangs must not keep the user from closing the window. */
+const answerLimitMs = 2000
+
 /** The running session as the Main Menu shows it, and the ways back to it and out of it. */
 export const useSession = defineStore('session', {
   state: () => ({
@@ -17,10 +20,12 @@ export const useSession = defineStore('session', {
     joinInProgress: (state) => state.orvelleBeingJoined !== null,
   },
   actions: {
-    /** Asks which room the user is in or on the way to. Without an answer there is no session. */
+    /** Asks which room the user is in or on the way to. Without an answer in time, the last one counts. */
     async findActiveOrvelle(): Promise<string | null> {
-      const id = await logger.errorIfFails('Failed to ask for the active Orvelle', sessionApi().getActiveOrvelleId())
-      return (this.activeOrvelle = id ?? null)
+      const answer = withTimeout(sessionApi().getActiveOrvelleId(), answerLimitMs)
+      const id = await logger.errorIfFails('Failed to ask for the active Orvelle', answer)
+      if (id !== undefined) this.activeOrvelle = id
+      return this.activeOrvelle
     },
 
     async rejoinActiveOrvelle() {
