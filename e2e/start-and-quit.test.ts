@@ -168,7 +168,7 @@ test('a hung background process blocks only the first quit request, and a start 
   const background = await application.page('background-renderer')
   background.evaluate('for (;;);').catch(() => {}) // It never resolves.
   await quit(application)
-  await application.logged('Failed to ask for the active Orvelle', 1, 'renderer.log') // Then the quit goes on.
+  await application.logged('Closing without knowing', 1, 'renderer.log')
   const next = await startApplication([], application.folder)
   expect(await next.ended).toBe(0)
   await quit(application)

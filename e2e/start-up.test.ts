@@ -50,7 +50,10 @@ test('a start shows release notes once, survives a missing cloud, and stops at a
     'min-version-windows.txt': '1.0.0',
     [`${ORVELLE_VERSION}.md`]: '# News\n[More](https://example.com/more) or [a program](//host/a.exe)',
   }
-  const env = { ORVELLE_UPDATE_SERVER_URL: await startUpdateServer(files) }
+  const env = {
+    ORVELLE_UPDATE_SERVER_URL: await startUpdateServer(files),
+    ORVELLE_UPDATES_PAGE_URL: 'https://example.com/whats-new',
+  }
   let ann: Desk = await (await openOffice()).signedIn('Ann', { env })
   const seesRoomList = () => ann.input.pointAt(ann.mainMenu.locator(`#${ORVELLE_LIST_ID}`))
   for (const text of ['More', 'a program', 'Sounds good']) {

@@ -5,15 +5,20 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { WebContents } from '@orvelle/shell/contents/web-contents.ts'
 import { dialog } from '@orvelle/shell/electron.ts'
 import type { OpenDialogOptions } from 'electron'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startShell } from '../fixtures/shell/start-shell.ts'
 
 const { hands } = await startShell()
-/** The shell doesn't list its own pages. */
-const loads = vi.spyOn(WebContents.prototype, 'loadURL')
+/** The shell doesn't list its own pages, and may load one long before it shows it. */
+const ownPages = new Set<WebContents>()
+const { loadURL } = WebContents.prototype
+WebContents.prototype.loadURL = function (...request) {
+  ownPages.add(this)
+  return loadURL.apply(this, request)
+}
 
 async function shownText(): Promise<string> {
-  const pages = (loads.mock.contexts as WebContents[]).filter((page) => !page.isDestroyed())
+  const pages = [...ownPages].filter((page) => !page.isDestroyed())
   return (await Promise.all(pages.map((page) => page.executeJavaScript('document.body.innerText')))).join()
 }
 

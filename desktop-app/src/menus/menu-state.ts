@@ -8,6 +8,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { mainProcessRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import type { ScreenService } from '../displays/screen-service.ts'
+import { isQuitting } from '../is-quitting.ts'
 import { type MenuFacts, recentOrvelles } from './menu-facts.ts'
 
 const logger = rootLogger.namespace('menu-bar')
@@ -56,7 +57,7 @@ export class MenuState extends EventEmitter<{ changed: [facts: MenuFacts] }> {
       if (this.facts.isLoggedIn) await this.#followRooms()
       else await this.#leaveRooms()
     } catch (error) {
-      logger.report(`Error while updating menu: ${String(error)}`, error)
+      if (!isQuitting()) logger.report(`Error while updating menu: ${String(error)}`, error)
       this.#refreshSoon()
     }
   }

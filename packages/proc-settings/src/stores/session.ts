@@ -20,12 +20,10 @@ export const useSession = defineStore('session', {
     joinInProgress: (state) => state.orvelleBeingJoined !== null,
   },
   actions: {
-    /** Asks which room the user is in or on the way to. Without an answer in time, the last one counts. */
+    /** Asks which room the user is in or on the way to. Without an answer there is no session. */
     async findActiveOrvelle(): Promise<string | null> {
-      const answer = withTimeout(sessionApi().getActiveOrvelleId(), answerLimitMs)
-      const id = await logger.errorIfFails('Failed to ask for the active Orvelle', answer)
-      if (id !== undefined) this.activeOrvelle = id
-      return this.activeOrvelle
+      const id = await logger.errorIfFails('Failed to ask for the active Orvelle', sessionApi().getActiveOrvelleId())
+      return (this.activeOrvelle = id ?? null)
     },
 
     async rejoinActiveOrvelle() {
@@ -49,7 +47,11 @@ export const useSession = defineStore('session', {
 
     async hideOrQuitApp() {
       const navigation = useNavigation()
-      if (await this.findActiveOrvelle()) await this.rejoinActiveOrvelle()
+      const active = await withTimeout(this.findActiveOrvelle(), answerLimitMs).catch(() => {
+        logger.warn('Closing without knowing whether a session runs')
+        return this.activeOrvelle
+      })
+      if (active) await this.rejoinActiveOrvelle()
       else if (platform.isMacOS() && navigation.currentView !== 'ForceUpdate') await app.hide()
       else await navigation.quitApp()
     },
