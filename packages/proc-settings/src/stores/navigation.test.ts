@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { signInAnn } from '../testing/signed-in.ts'
+import { useAccount } from './account.ts'
 import { useNavigation } from './navigation.ts'
 
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
@@ -15,4 +16,12 @@ test.each([
   navigation.currentView = view
   await navigation.showSheet('create-orvelle')
   expect([navigation.currentView, navigation.activeSheet]).toEqual([expected, 'create-orvelle'])
+})
+
+test('a session that ends after the sign-out leaves the sign-in on the screen', async () => {
+  const navigation = useNavigation()
+  useAccount().userProfile = null
+  await navigation.gotoLogin()
+  await navigation.gotoUserView()
+  expect(navigation.currentView).toBe('Login')
 })
