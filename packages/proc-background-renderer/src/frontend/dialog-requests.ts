@@ -14,7 +14,7 @@ const logger = rootLogger.namespace('frontend-controller')
 const tabDelayMs = 20
 
 interface DialogRequestsDeps {
-  dialogs: Pick<Dialogs, 'open' | 'find' | 'pending' | 'current'>
+  dialogs: Pick<Dialogs, 'open' | 'find' | 'pending' | 'current' | 'closeDialog'>
   sessionScope(): Scope | undefined
   sessionWindows: Pick<SessionWindows, 'isSessionInProgress' | 'untilClosing'>
 }
@@ -37,8 +37,14 @@ export class DialogRequests {
     await windows.sendToWebContents(ids.wcId, 'displayInstruction', instruction)
   }
 
+  /** The session takes the dialog along, however it ends: there is nobody to share a terminal with. */
   async openPairshellConfirmationDialog(): Promise<void> {
-    await this.#dialogs.open('pairshell-confirmation-dialog')
+    const session = this.#sessionScope()
+    const dialog = await this.#dialogs.open('pairshell-confirmation-dialog')
+    session?.add(() => {
+      if (this.#dialogs.current !== dialog) return
+      logger.errorIfFails('Failed to close the dialog about terminals', this.#dialogs.closeDialog())
+    })
   }
 
   async openUserSettingsDialog(tab: UserSettingsTab): Promise<void> {

@@ -131,6 +131,20 @@ test.each([true, false])(
   },
 )
 
+test.each(['before', 'after'])(
+  'the dialog about terminals closes with a session that ends %s it opens',
+  async (end) => {
+    const scope = new Scope()
+    session.scope.mockReturnValue(scope)
+    const opening = frontend.dialogRequests.openPairshellConfirmationDialog()
+    if (end === 'after') await opening
+    scope.end()
+    await opening
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(kinds()).toEqual(['settings'])
+  },
+)
+
 test('the overlays hide between sessions, and each display that has changed gets a new one', async () => {
   const overlays = () =>
     [...desktop.windows].flatMap(([id, { kind, isHidden }]) => (kind === 'orvelle-overlay' ? [{ id, isHidden }] : []))
