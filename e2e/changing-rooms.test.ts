@@ -90,6 +90,19 @@ test.each([
   await expectBackInMainMenu(ann)
 })
 
+test('a room that is left for good during its call ends the call first', async () => {
+  const attic = await team.makeRoom('Attic')
+  await ann.join(attic)
+  await ann.person.do(() => services.frontend.goToMainMenuFromSharing())
+  const row = ann.mainMenu.locator('[data-orvelle-name="Attic"]')
+  await row.hover()
+  await row.getByLabel('More Options').click()
+  await ann.mainMenu.getByRole('menuitem', { name: 'Leave' }).click()
+  await ann.mainMenu.getByRole('button', { name: 'Leave', exact: true }).click()
+  await row.waitFor({ state: 'detached' })
+  await expectBackInMainMenu(ann)
+})
+
 test('a call link after a change of rooms asks, leaves the room and brings both into the call', async () => {
   await Promise.all([ann.join(team.room), bob.join(team.room)])
   await bob.leave()

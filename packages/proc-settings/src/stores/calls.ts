@@ -11,8 +11,6 @@ import { useNavigation } from './navigation.ts'
 import { useRinging } from './ringing.ts'
 import { useSession } from './session.ts'
 
-/** A call that is accepted during the rest of a slow leave would be cancelled. */
-const leaveLimitMs = 30_000
 let placingTimer: number | undefined
 
 /** Places direct calls, and follows them in the presence record into their rooms. */
@@ -33,7 +31,8 @@ export const useCalls = defineStore('calls', {
 
     async leaveAndCall(friend: FriendEntry) {
       const session = useSession()
-      await session.leaveSession(leaveLimitMs)
+      // A call that is accepted during the rest of a slow leave would be cancelled.
+      await session.leaveSession()
       if (!session.joinInProgress) await this.callUser(friend)
     },
 

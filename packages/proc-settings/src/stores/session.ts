@@ -7,6 +7,8 @@ import { useNavigation } from './navigation.ts'
 
 /** A background process that hangs must not keep the user from closing the window. */
 const answerLimitMs = 2000
+/** A session window that hangs, or a cloud that doesn't answer, holds a leave up for less. */
+const slowestLeaveMs = 30_000
 
 /** The running session as the Main Menu shows it, and the ways back to it and out of it. */
 export const useSession = defineStore('session', {
@@ -32,7 +34,7 @@ export const useSession = defineStore('session', {
     },
 
     /** Never fails, and resolves after the limit at the latest: callers go on whether or not the session has ended. */
-    async leaveSession(limitMs: number) {
+    async leaveSession(limitMs = slowestLeaveMs) {
       try {
         await withTimeout(frontend().leaveActiveSession(), limitMs)
       } catch (error) {

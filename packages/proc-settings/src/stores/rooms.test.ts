@@ -1,0 +1,21 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { cloud, frontend, sessionApi } from '../clients.ts'
+import { makeRoom } from '../testing/records.ts'
+import { signInAnn } from '../testing/signed-in.ts'
+import { useRooms } from './rooms.ts'
+
+vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
+beforeEach(signInAnn)
+
+test.each([
+  ['kitchen', ['session', 'room']],
+  ['hall', ['room']],
+])('a user in the %s who leaves the kitchen for good leaves: %s', async (active, expected) => {
+  const left: string[] = []
+  vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue(active)
+  vi.mocked(frontend().leaveActiveSession).mockImplementation(async () => void left.push('session'))
+  vi.mocked(cloud().deleteOrvelle).mockImplementation(async () => void left.push('room'))
+  await useRooms().deleteOrvelle(makeRoom('kitchen'))
+  expect(left).toEqual(expected)
+})
