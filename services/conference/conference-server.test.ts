@@ -108,8 +108,18 @@ test('members are who the cloud says they are, whatever they send', async () => 
   const from = `from="${ann.room}/${ann.place.endpointId}"`
   bob.send(`<message ${from} to="${bob.room}" type="groupchat"><body>Hello</body></message>`)
   expect((await ann.next(hasText('Hello'))).attrs.from).toBe(bobsAddress)
-  bob.send(`<message ${from} to="${bob.room}/${ann.place.endpointId}" type="chat"><body>Psst</body></message>`)
+  const toAnn = `to="${bob.room}/${ann.place.endpointId}"`
+  const forged = '<body>Forged</body><occupant-id xmlns="urn:xmpp:occupant-id:0" id="user-of-Ann"/>'
+  bob.send(`<message ${toAnn} type="groupchat">${forged}</message>`)
+  bob.send(`<message ${from} ${toAnn} type="chat"><body>Psst</body></message>`)
   expect((await ann.next(hasText('Psst'))).attrs.from).toBe(bobsAddress)
+  expect(ann.received.some(hasText('Forged'))).toBe(false)
+
+  // A device belongs to the first who names it, also when somebody else has been here longer.
+  const carl = await TestMember.join(server.place('kitchen', 'Carl'), 'kitchen', saying({ deviceId: 'd2' }))
+  ann.send(`<presence ${toAnn}>${saying({ deviceId: 'd2', version: '9' })}</presence>`)
+  const claim = await carl.next((stanza) => stanza.toString().includes('version'))
+  expect(claim.toString()).not.toContain('d2')
 })
 
 test('a newcomer gets the earlier messages and the same meeting id', async () => {
@@ -152,19 +162,24 @@ test('who has left a room for good is removed from its calls, and enters them on
   const placeOf = (name: string, issuedAt: number) => server.place('kitchen', name, 'capture', { issuedAt })
   const ann = await TestMember.join(placeOf('Ann', 1), 'kitchen')
   const bob = await TestMember.join(placeOf('Bob', 1), 'kitchen')
+  const stubborn = await TestMember.join(placeOf('Bob', 1), 'kitchen')
   const removal = { use: 'removal', userId: 'user-of-Bob', conferences: ['kitchen'], issuedAt: 2, exp: 9e9 }
   const tell = async (claims: object, key?: string) => {
     const headers = { Authorization: server.sign({ ...removal, ...claims }, key) }
     return (await fetch(`${bob.place.url}/removal`, { headers })).status
   }
   expect([await tell({}, 'guess'), await tell({ use: 'conference' }), await tell({ exp: 1 })]).toEqual([403, 403, 403])
+  stubborn.socket.pause() // It doesn't read the farewell, and goes on sending.
   expect(await tell({})).toBe(200)
+  stubborn.send(`<presence to="${ann.room}/${stubborn.place.endpointId}"/>`)
+  stubborn.send(`<message to="${ann.room}" type="groupchat"><body>Still here</body></message>`)
   await bob.ended
   const farewell = await ann.next(({ attrs }) => attrs.type === 'unavailable')
   expect(farewell.attrs.from).toBe(`${ann.room}/${bob.place.endpointId}`)
   expect(ann.socket.readyState).toBe(ann.socket.OPEN)
   await expect(TestMember.join(placeOf('Bob', 2), 'kitchen')).rejects.toThrow('403')
   await TestMember.join(placeOf('Bob', 3), 'kitchen')
+  expect(ann.received.some(hasText('Still here'))).toBe(false)
 })
 
 test('only the moderator removes somebody', async () => {

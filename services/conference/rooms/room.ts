@@ -57,6 +57,9 @@ export class Room {
       this.#takeText(stanza, member)
     } else if (targetId === focusId) {
       this.#focus.receive(stanza, member)
+    } else if (stanza.name === 'message' && stanza.attrs.type === 'groupchat') {
+      // Clients believe what such a message says of its author, and only `#takeText` makes that true.
+      stream.send(refusalOf(stanza, 'bad-request', 'modify'))
     } else {
       const target = this.#members.get(targetId)
       if (target) target.send(stanza, member.id)
@@ -105,11 +108,11 @@ export class Room {
     this.#focus.join(member)
   }
 
-  /** Windows and chat texts are told apart by device, so nobody may take another user's. */
+  /** Windows and chat texts are told apart by device, so nobody may take another user's, however long they are here. */
   #isForeignDevice({ profile, stream }: Member): boolean {
     if (profile?.deviceId === undefined) return false
-    const owner = [...this.#members.values()].find((member) => member.profile?.deviceId === profile.deviceId)
-    return owner?.stream.access.user.id !== stream.access.user.id
+    const others = [...this.#members.values()].filter((other) => other.stream.access.user.id !== stream.access.user.id)
+    return others.some((other) => other.profile?.deviceId === profile.deviceId)
   }
 
   #showPresence(member: Member): void {

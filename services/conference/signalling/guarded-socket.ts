@@ -26,6 +26,8 @@ export class GuardedSocket {
     this.#socket = socket
     this.#bucket = new TokenBucket(limits.burst, limits.perSecond)
     socket.on('message', (data: Buffer) => {
+      // After our `close` the other side may go on sending for half a minute, if it doesn't agree.
+      if (socket.readyState !== socket.OPEN) return
       this.charge(limits.perMessage + data.length)
       try {
         onText(data.toString())
