@@ -8,7 +8,8 @@ export interface ServicePorts {
   conference: number
 }
 
-const conferencePaths = /^\/(capture|av|colibri-ws)\//
+/** All that members ask the conference server for. A room can be called "av" too, and stands first in its invite links. */
+const conferencePaths = /^\/((capture|av)\/(xmpp-websocket|config\.js|_unlock)|colibri-ws\/\d+\/)/
 
 /** Ends TLS and passes each request on to the service on this machine that it is for. */
 export function createProxy(tls: Certificate, ports: ServicePorts): Server {

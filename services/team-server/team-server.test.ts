@@ -63,13 +63,16 @@ test('members reach both services at one address, but never the outbox, and the 
   const ports = { https: await findFreePort(), outbox: await findFreePort() }
   const { origin, cert, outbox, stop } = await startTeamServer(folder, ports)
   onTestFinished(stop)
-  const statusOf = async (target: string, headers = {}) => {
+  const open = async (target: string, headers = {}) => {
     const request = get(origin + target, { ca: readFileSync(cert), servername: 'localhost', headers, agent: false })
     const [answer] = (await once(request, 'response')) as [IncomingMessage]
-    return answer.resume().statusCode
+    return answer.resume()
   }
+  const statusOf = async (...asked: Parameters<typeof open>) => (await open(...asked)).statusCode
   expect(await statusOf('/av/config.js')).toBe(200)
   expect(await statusOf('/google/v2/index.html')).toBe(200)
+  const inviteToRoomAv = await open(`/av/${'0'.repeat(32)}`)
+  expect(inviteToRoomAv.headers['content-type']).toContain('text/html')
 
   const { host, pathname, search } = new URL(outbox)
   const asOperator = () => fetch(outbox, { headers: { Connection: 'close' } })
