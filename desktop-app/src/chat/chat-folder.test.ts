@@ -52,7 +52,11 @@ test.each([
   ['game.jar', ''],
   ['plan.desktop.', ''],
   ['plan', ''],
-])('opening %j opens %j in the folder', async (name, opened) => {
+  ['plan.v2', 'plan.v2', 'Monday'],
+  ['plan.v3', '', 'MZ'],
+  ['plan.v4', '', '\n[Desktop Entry]'],
+])('opening %j opens %j in the folder', async (name, opened, content = '') => {
+  await folder.create(name, Buffer.from(content))
   const [openPath, showItemInFolder] = [vi.spyOn(shell, 'openPath'), vi.spyOn(shell, 'showItemInFolder')]
   openPath.mockResolvedValue('')
   showItemInFolder.mockReturnValue()

@@ -69,7 +69,7 @@ export class ChatFolder implements Hosted<ChatFiles> {
   /** A program would run, and members choose what they send, so it is only shown in its folder. */
   async open(file: string): Promise<string> {
     const resolved = this.#resolve(file)
-    if (!isProgram(resolved)) return shell.openPath(resolved)
+    if (!(await isProgram(resolved))) return shell.openPath(resolved)
     shell.showItemInFolder(resolved)
     return ''
   }
@@ -99,8 +99,15 @@ export class ChatFolder implements Hosted<ChatFiles> {
 const startable =
   /\.(desktop|appimage|run|sh|jar|jnlp|exe|msi|com|bat|cmd|scr|lnk|deb|rpm|snap|flatpakref|flatpakrepo)$/i
 
-/** Without an extension, the opener decides by the content. */
-const isProgram = (file: string) => path.extname(file).length < 2 || startable.test(file)
+/** The first characters of a Windows or Linux program, of a script and of a launcher. */
+const programStart = /^(MZ|\x7fELF|#!|# (KDE )?Config File)|\[(KDE )?Desktop (Entry|Action)/
+
+/** Without an extension that it knows, the opener decides by the content. */
+async function isProgram(file: string): Promise<boolean> {
+  if (path.extname(file).length < 2 || startable.test(file)) return true
+  const content = await readFile(file).catch(ignoring('ENOENT'))
+  return programStart.test(content?.toString('latin1', 0, 64) ?? '')
+}
 
 const ignoring = (code: string) => (error: unknown) => {
   if ((error as NodeJS.ErrnoException).code !== code) throw error
