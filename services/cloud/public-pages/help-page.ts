@@ -85,7 +85,8 @@ const sections: [id: string, title: string, content: Html][] = [
     'Permissions',
     html`<p>
       Orvelle needs the microphone and the camera so that the others hear and see you, the screen so that you can share
-      windows, and remote control so that teammates can work in them. It uses each only during a session.
+      windows, and remote control so that teammates can work in them. It uses them during a session, and the microphone
+      and camera also while you try them out in the settings.
     </p>`,
   ],
   [
@@ -101,15 +102,16 @@ const sections: [id: string, title: string, content: Html][] = [
     'Privacy: what is stored where',
     html`<p>
         <b>On this server:</b> your name, address and photo, your password only in a form that can't be read back, your
-        rooms and who was in them, your calls and teammates, and measurements of each session, such as call quality,
-        processor load and the names of shared programs. Chat texts are kept in memory until the call has ended. Whoever
-        runs the server can read all this.
+        rooms and who is in them, your calls and teammates, and for 90 days its mails and your feedback. The latest chat
+        texts are kept in memory until the call has ended. Your application also sends measurements of each session,
+        such as call quality, processor load and the names of shared programs. The server drops them, but whoever runs
+        it could read all this.
       </p>
       <p>
         <b>On your machine:</b> your chats with their files, your settings and the log files. The others keep their own
         copies of the chats.
       </p>
-      <p><b>Nowhere:</b> voices, pictures and shared windows.</p>
+      <p><b>Nowhere:</b> what microphones, cameras and shared windows bring into a call.</p>
       <p>
         An installation may name further services for logs, error reports or usage events. By default there are none.
       </p>`,
