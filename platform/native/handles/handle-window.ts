@@ -85,21 +85,25 @@ export class HandleWindow {
     shape.Rectangles(shape.Op.Set, shape.Kind.Input, this.#window, 0, 0, rectangles)
   }
 
-  #hear({ name, x, keycode: button }: X11Event): void {
-    if (name === 'MotionNotify') this.#point(this.#buttonAt(x))
+  #hear({ name, x, y, keycode: button }: X11Event): void {
+    if (name === 'MotionNotify') this.#point(this.#buttonAt(x, y))
     else if (name === 'LeaveNotify') this.#point(undefined)
     else if (button !== leftButton) return
-    else if (name === 'ButtonPress') this.#pressed = this.#buttonAt(x)
+    else if (name === 'ButtonPress') this.#pressed = this.#buttonAt(x, y)
     else if (name === 'ButtonRelease') {
-      const clicked = this.#buttonAt(x)
+      const clicked = this.#buttonAt(x, y)
       if (clicked !== undefined && clicked === this.#pressed) this.#onClick(clicked)
     }
   }
 
-  #buttonAt(x: number): number | undefined {
+  /** While a mouse button is down, the pointer is also reported outside the window. */
+  #buttonAt(x: number, y: number): number | undefined {
     let right = 0
-    const index = this.#buttons.findIndex(({ plain }) => x < (right += plain.getSize().width))
-    return x < 0 || index < 0 ? undefined : index
+    const index = this.#buttons.findIndex(({ plain }) => {
+      const { width, height } = plain.getSize()
+      return x < (right += width) && y < height
+    })
+    return x < 0 || y < 0 || index < 0 ? undefined : index
   }
 
   #point(index: number | undefined): void {

@@ -59,6 +59,8 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   user(`mousemove ${rest.x} ${rest.y}`)
   await expect.poll(() => colourAt(rest.x - 5, rest.y - 10), patient).toBe(red)
   expect(await colourAt(rest.x + 5, rest.y - 10)).toBe(blue)
+  // A press that slides off the button is taken back.
+  user(`mousemove ${rest.x + 5} ${rest.y - 10} mousedown 1 mousemove ${rest.x + 5} ${rest.y} mouseup 1`)
   user(`mousemove ${rest.x + 5} ${rest.y - 10} click 1`)
   await vi.waitFor(() => expect(onClick.mock.calls).toEqual([[back!.id, 'Ask']]), patient)
   expect(await focus()).toEqual(focused)

@@ -1,4 +1,5 @@
 import type { Point, Rectangle } from 'electron'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { nearestDisplay } from '@orvelle/shell/screen/nearest-display.ts'
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
@@ -10,6 +11,8 @@ import { type ButtonLook, HandleWindow } from './handle-window.ts'
 
 const restMs = 400
 const unfoldMs = 900
+/** Somebody who reads with the pointer left on a browser's tab wants the next tab, not the handle that covers it. */
+const forgottenMs = 4000
 /** A member's pointer has gone for good after this time without an event. */
 const memberRestMs = 1000
 const anyButton = 0x1f00
@@ -42,10 +45,11 @@ export class WindowHandles<Name extends string> {
   readonly #x: XDisplay
   readonly #list: WindowList
   readonly #window: HandleWindow
-  readonly #ends: (() => void)[]
+  readonly #scope = new Scope()
   readonly #looks: HandleLooks<Name>
   #windows: ReadonlyMap<number, readonly Name[]> = new Map()
   #shown: Shown | undefined
+  /** Runs while the pointer rests. */
   #resting: NodeJS.Timeout | undefined
   #memberPointedAt = -Infinity
 
@@ -74,13 +78,15 @@ export class WindowHandles<Name extends string> {
     })
     this.#list = new WindowList(x)
     for (const event of ['restacked', 'changed'] as const) this.#list.on(event, () => void this.#check())
-    this.#ends = [
-      users.followUser((position) => this.#onUserMoved(position)),
+    this.#scope.add(() => x.client.terminate())
+    this.#scope.add(() => this.#hide())
+    this.#scope.add(users.followUser((position) => this.#onUserMoved(position)))
+    this.#scope.add(
       users.followMembers(() => {
         this.#memberPointedAt = performance.now()
         this.#hide()
       }),
-    ]
+    )
   }
 
   /** Says which windows have a handle, by their ids, and what its buttons are. */
@@ -91,16 +97,16 @@ export class WindowHandles<Name extends string> {
   }
 
   end(): void {
-    clearTimeout(this.#resting)
-    for (const end of this.#ends) end()
-    this.#x.client.terminate()
+    this.#scope.end()
   }
 
   #onUserMoved(position: Point): void {
     clearTimeout(this.#resting)
     if (this.#shown && !contains(this.#shown.area, position)) this.#hide()
     const isUnfolded = this.#shown && this.#shown.buttons.length > 0
-    if (!isUnfolded) this.#resting = setTimeout(() => void this.#onRest(position), restMs)
+    this.#resting = isUnfolded
+      ? setTimeout(() => this.#hide(), forgottenMs)
+      : setTimeout(() => void this.#onRest(position), restMs)
   }
 
   async #onRest(pointer: Point): Promise<void> {
@@ -109,7 +115,7 @@ export class WindowHandles<Name extends string> {
     const buttons = target && this.#windows.get(target.id)
     if (!buttons || (await this.#isPointerBusy())) return
     const [scale, displays] = await Promise.all([this.#x.readScale(), readDisplays(this.#x)])
-    if (timer !== this.#resting) return // The pointer has moved on meanwhile.
+    if (timer !== this.#resting) return // Meanwhile the pointer has moved on, or a member has taken it.
 
     const { frame } = target
     const { workArea } = nearestDisplay(pointer, displays)
@@ -121,6 +127,7 @@ export class WindowHandles<Name extends string> {
       const area = keepingArea({ ...place, ...size }, frame, pointer, scale)
       this.#shown = { target, pointer, area, buttons }
       this.#window.show(looks, place)
+      this.#resting = setTimeout(() => this.#hide(), forgottenMs)
     }
     if (!place.isInTheWay) return unfold()
     const folded = { x: place.x, y: place.y, width: strip.width * scale, height: strip.height * scale }
@@ -160,6 +167,7 @@ export class WindowHandles<Name extends string> {
 
   #hide(): void {
     clearTimeout(this.#resting)
+    this.#resting = undefined
     if (!this.#shown) return
     this.#shown = undefined
     this.#window.hide()
