@@ -32,9 +32,9 @@ const sections: [id: string, title: string, content: Html][] = [
         the window as if you sat in front of it; with Draw you draw over it, and the lines fade.
       </p>
       <p>
-        Control is allowed from the start of each share; a button in the session window takes it back. While it is on,
-        the others can do whatever the shared program can do, and paste your clipboard into it. Move your mouse, and it
-        is yours again.
+        A button in the session window allows control and takes it back; the settings say how a session begins. While it
+        is allowed, the others can do whatever the shared program can do, and paste your clipboard into it. Move your
+        mouse, and it is yours again.
       </p>`,
   ],
   [
