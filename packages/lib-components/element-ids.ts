@@ -92,7 +92,7 @@ export const USER_SETTINGS_WATERMARK_CHECKBOX_ID = 'user-settings-watermark-chec
 export const USER_SETTINGS_REMOTE_CONTROL_CHECKBOX_ID = 'user-settings-remote-control-checkbox'
 export const USER_SETTINGS_REMOTE_CONTROL_RECEIVED_CHECKBOX_ID = 'user-settings-remote-control-received-checkbox'
 export const USER_SETTINGS_SHARING_WINDOW_ALWAYS_ON_TOP_ID = 'user-settings-sharing-window-always-on-top'
-// No element carries the next four. Tests of earlier versions name them.
+// No element carries the next four.
 export const USER_SETTINGS_MOVE_ORVELLE_ON_SHARE_ID = 'user-settings-move-orvelle-on-share'
 export const THEME_USE_SYSTEM_SETTING_RADIO_BUTTON_ID = 'theme-radio-button-use-system-setting'
 export const THEME_USE_LIGHT_RADIO_BUTTON_ID = 'theme-radio-button-use-light-theme'
