@@ -12,7 +12,7 @@ const tickMs = 100
 const speakerTicks = 3
 const secondTicks = 10
 /** The limit sent to a sender when none of its receivers is slow any more. */
-const ampleRate = 50_000_000
+const ampleRate = 100_000_000
 /** The height that means "no limit". The client library has no other way to say it. */
 const fullHeight = 2160
 const clockRates = { audio: 48_000, video: 90_000 }

@@ -60,7 +60,7 @@ export interface MediaEvents {
 const srtpProfiles = [7, 1] as ConstructorParameters<typeof RTCDtlsTransport>[3]
 
 /** Bytes per second, well above what a member needs. The excess is dropped. Small packets cost as much as others. */
-const mediaLimit = 5_000_000
+const mediaLimit = 15_000_000
 const packetCost = 1000
 /** Packets per second of speech, of which an honest member sends 50, or 100 for a while after a pause. */
 const voiceLimit = 200
