@@ -97,7 +97,7 @@ test('the menu of a field stays inside the window and closes when the focus move
   await expect.poll(() => page.getByRole('menu').count()).toBe(0)
 })
 
-test('hints around hints stay at their element when it is swapped, and keep a long word inside', async () => {
+test('hints around hints stay at their element when it is swapped or styled, and keep a long word inside', async () => {
   await open('Menus, hints and scrolling dark 1')
   const button = page.getByText('On demand')
   const hint = page.getByRole('tooltip').filter({ hasText: 'Plain' })
@@ -107,6 +107,8 @@ test('hints around hints stay at their element when it is swapped, and keep a lo
     return Math.round(below.y - above.y - above.height)
   }
   await expect.poll(gap).toBe(5)
+  await button.evaluate((element) => element.setAttribute('style', 'color: red'))
+  expect(await gap()).toBe(5)
   const overflow = await hint.evaluate((bubble) => {
     bubble.parentElement!.style.whiteSpace = 'nowrap'
     bubble.firstElementChild!.textContent = 'long'.repeat(200)
