@@ -45,13 +45,24 @@ test.each([true, false])(
   },
 )
 
-test.each([true, false])('a microphone that returns starts as the window shows it: muted = %s', async (isMuted) => {
-  await open('a')
-  await microphone.turnOff()
-  if (!isMuted) await microphone.unmuteAudio()
-  await open('a')
-  expect(library.tracks[1]!.muted).toBe(isMuted)
-})
+test.each(['lost', 'not there'])(
+  'a microphone that was %s starts muted, as the window shows it, whatever was clicked meanwhile',
+  async (reason) => {
+    if (reason === 'lost') {
+      await open('a')
+      await microphone.turnOff()
+    } else {
+      library.opening = Promise.reject(new DOMException('Requested device not found', 'NotFoundError'))
+      await microphone.changeMicrophone()
+      library.opening = Promise.resolve()
+    }
+    await microphone.unmuteAudio()
+    await open('a')
+    expect(library.tracks.at(-1)!.muted).toBe(true)
+    await microphone.unmuteAudio()
+    expect(library.tracks.at(-1)!.muted).toBe(false)
+  },
+)
 
 test('an unusable microphone is closed again, and the previous one stays', async () => {
   await open('a')
