@@ -20,6 +20,8 @@ export const frontendController = service('frontend-controller', {
   leaveActiveSession: call<() => Promise<void>>(),
   closeSharingWindow: call<() => Promise<void>>(),
   closeDialog: call<() => Promise<void>>(),
+  /** Closes a dialog that is still being created as well. */
+  closeDialogs: call<() => Promise<void>>(),
   /** The room last set for the e-mail invite dialog. */
   getOrvelleForInvite: call<() => Promise<OrvelleRecord | null>>(),
   getScreenBounds: call<() => Promise<ScreenBoundsRecord>>(),

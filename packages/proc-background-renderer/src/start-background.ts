@@ -17,6 +17,7 @@ import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-wind
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { app, creation, menu, screen } from './clients.ts'
+import { auth } from './cloud/firebase-app.ts'
 import { startCloudServices } from './cloud/start-cloud-services.ts'
 import { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import { WebSocketProxyFactory } from './conference/websocket-proxy-factory.ts'
@@ -61,10 +62,11 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
   const conferences = new JitsiBackendFacade(jitsiBackendClient())
   registerProxy(jitsiFacade, conferences)
 
-  const frontend = createFrontend(screenBounds, {
-    scope: () => sessions.current?.scope,
-    leaveSession: () => leaver.leaveSession(),
-  })
+  const frontend = createFrontend(
+    screenBounds,
+    { scope: () => sessions.current?.scope, leaveSession: () => leaver.leaveSession() },
+    () => auth.currentUser !== null,
+  )
   const { sessions, leaver, viewing, shares } = serveSession({
     conferences,
     cloud,

@@ -11,7 +11,7 @@ import { TutorialWindows } from './tutorial-windows.ts'
 import { DisplayFollowing } from './display-following.ts'
 
 /** Creates the modules that decide which windows exist, where they stand and which of them is shown. */
-export function createFrontend(screenBounds: ScreenBounds, session: SessionLink) {
+export function createFrontend(screenBounds: ScreenBounds, session: SessionLink, isSignedIn: () => boolean) {
   const mainMenu = new MainMenuWindow(screenBounds, () => void dialogs.closeDialog())
   const sessionWindow = new SessionWindow(screenBounds)
   const dialogs: Dialogs = new Dialogs(screenBounds, async () => {
@@ -33,7 +33,7 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink)
     tutorial,
     displayFollowing,
   })
-  const dialogRequests = new DialogRequests({ dialogs, sessionScope: session.scope, sessionWindows })
+  const dialogRequests = new DialogRequests({ dialogs, sessionScope: session.scope, isSignedIn, sessionWindows })
   return { mainMenu, sessionWindow, sessionWindows, dialogs, dialogRequests, hint, toast, tutorial, displayFollowing }
 }
 export type Frontend = ReturnType<typeof createFrontend>

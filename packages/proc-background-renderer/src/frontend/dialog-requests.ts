@@ -16,6 +16,7 @@ const tabDelayMs = 20
 interface DialogRequestsDeps {
   dialogs: Pick<Dialogs, 'open' | 'find' | 'pending' | 'current' | 'closeDialog'>
   sessionScope(): Scope | undefined
+  isSignedIn(): boolean
   sessionWindows: Pick<SessionWindows, 'isSessionInProgress' | 'untilClosing'>
 }
 
@@ -23,12 +24,14 @@ interface DialogRequestsDeps {
 export class DialogRequests {
   readonly #dialogs: DialogRequestsDeps['dialogs']
   readonly #sessionScope: DialogRequestsDeps['sessionScope']
+  readonly #isSignedIn: DialogRequestsDeps['isSignedIn']
   readonly #sessionWindows: DialogRequestsDeps['sessionWindows']
   #orvelleForInvite: OrvelleRecord | null = null
 
-  constructor({ dialogs, sessionScope, sessionWindows }: DialogRequestsDeps) {
+  constructor({ dialogs, sessionScope, isSignedIn, sessionWindows }: DialogRequestsDeps) {
     this.#dialogs = dialogs
     this.#sessionScope = sessionScope
+    this.#isSignedIn = isSignedIn
     this.#sessionWindows = sessionWindows
   }
 
@@ -106,13 +109,16 @@ export class DialogRequests {
     return !waitForClose || dialog.closed
   }
 
-  /** What nobody has asked for waits until the session is over and no dialog is open. It lapses when a room follows. */
+  /**
+   * What nobody has asked for waits until the session is over and no dialog is open. It lapses when another room or a
+   * sign-out follows.
+   */
   async #open(kind: DialogKind, afterSession: boolean): Promise<void> {
     if (afterSession) {
       await this.#sessionWindows.untilClosing()
       const obstacle = () => this.#dialogs.pending ?? this.#dialogs.current?.closed
       while (obstacle()) await Promise.allSettled([obstacle()])
-      if (this.#sessionWindows.isSessionInProgress()) return
+      if (this.#sessionWindows.isSessionInProgress() || !this.#isSignedIn()) return
     }
     await this.#dialogs.open(kind)
   }

@@ -75,7 +75,7 @@ export class Dialogs {
   }
 
   /** Closes a dialog that is still being created as well. */
-  async closeAll(): Promise<void> {
+  async closeDialogs(): Promise<void> {
     await this.pending?.catch(noop) // The caller that opens it handles the rejection.
     await this.closeDialog()
   }

@@ -14,7 +14,7 @@ beforeEach(async () => {
   desktop.loading = Promise.resolve()
   desktop.displays = [display(1, 0), display(2, 1280)]
   const session = { scope: () => undefined, leaveSession: async () => {} }
-  frontend = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session)
+  frontend = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session, () => true)
   await frontend.mainMenu.open()
 })
 

@@ -19,6 +19,7 @@ vi.mock('@orvelle/lib-ipc/contracts/settings.ts', () => ({ settingsClient: () =>
 const session = { scope: vi.fn((): Scope | undefined => new Scope()), leaveSession: vi.fn(async () => {}) }
 const atRest = ['orvelle-overlay', 'orvelle-overlay', 'settings']
 const inSession = ['gallery', 'orvelle-overlay', 'orvelle-overlay', 'settings']
+const isSignedIn = vi.fn(() => true)
 let frontend: Frontend
 
 const kinds = () => desktop.kinds.sort()
@@ -48,7 +49,7 @@ beforeEach(async () => {
   desktop.loading = Promise.resolve()
   for (const id of desktop.windows.keys()) desktop.closeWindow(id)
   desktop.displays = [display(1, 0), display(2, 1280)]
-  frontend = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session)
+  frontend = createFrontend(await ScreenBounds.forDisplay(desktop.displays[0]!), session, isSignedIn)
   await frontend.mainMenu.open()
 })
 afterEach(() => void vi.useRealTimers())
@@ -99,7 +100,8 @@ test('a leave also cancels the room that would have followed, and a window that 
 test.each([
   ['the Main Menu', undefined, ['invite-your-team', ...atRest].sort()],
   ['another room', 'hall', inSession],
-])('after a leave for %s, the dialogs about the session are: %s', async (_name, next, expected) => {
+  ['a sign-out', undefined, atRest],
+])('after a leave for %s, the dialogs about the session are: %s', async (reason, next, expected) => {
   leaveTakes(100)
   await start()
   void frontend.dialogRequests.openFeedbackDialog(true)
@@ -108,7 +110,8 @@ test.each([
   await vi.advanceTimersByTimeAsync(1000)
   if (!next) {
     expect(kinds()).toContain('user-feedback')
-    await frontend.dialogs.closeDialog()
+    isSignedIn.mockReturnValue(reason !== 'a sign-out')
+    await frontend.dialogs.closeDialogs()
   }
   await vi.advanceTimersByTimeAsync(1000)
   expect(kinds()).toEqual(expected)

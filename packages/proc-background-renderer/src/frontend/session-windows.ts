@@ -48,7 +48,7 @@ interface SessionWindowsDeps {
   mainMenu: Pick<MainMenuWindow, 'settings' | 'show' | 'hide'>
   overlays: Pick<OverlayWindows, 'show' | 'hide'>
   toast: Pick<SharingNotificationController, 'closeNotification'>
-  dialogs: Pick<Dialogs, 'closeAll'>
+  dialogs: Pick<Dialogs, 'closeDialogs'>
   tutorial: Pick<TutorialWindows, 'closeOnboardingGame'>
   displayFollowing: Pick<DisplayFollowing, 'updateScreenBoundsAccordingToSettingsWindow'>
 }
@@ -142,7 +142,7 @@ export class SessionWindows {
         this.#endStay()
         return await mainMenu.show()
       }
-      void dialogs.closeAll()
+      void dialogs.closeDialogs()
       await this.#changes.add(() => this.#open(scope, start, span))
     } catch (error) {
       if (scope.hasEnded) return

@@ -141,7 +141,7 @@ test('the first room list restores the times of use, and later ones save them', 
 test('a remote log-out signs out and drops every listener, even when steps of it fail', async () => {
   await start({ emailVerified: false })
   vi.mocked(collection().clear).mockRejectedValue(new Error('gone'))
-  vi.mocked(frontend().closeDialog).mockRejectedValue(new Error('gone'))
+  vi.mocked(frontend().closeDialogs).mockRejectedValue(new Error('gone'))
   authEvents.emit(`user-management:${ann.uid}`, { action: 'log-out' })
   await expect.poll(view).toBe('Login')
   expect(auth().signOut).toHaveBeenCalled()

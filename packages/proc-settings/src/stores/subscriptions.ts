@@ -69,9 +69,10 @@ export const useSubscriptions = defineStore('subscriptions', {
       subscription?.end()
       logger.errorIfFails('Error disabling user presence', withTimeout(cloud().disableUserPresence(), presenceLimitMs))
       useCollaborators().setFriends([])
-      await logFailure(frontend().closeDialog())
       await logFailure(frontend().closeOnboardingGame())
       await auth().signOut()
+      // From now on none opens by itself, such as the one that asks about the session.
+      await logFailure(frontend().closeDialogs())
       tellAnalytics((analytics) => analytics.signOut())
       useAccount().userProfile = null
       useFirstRun().reset()
