@@ -18,5 +18,5 @@ export function installTray(state: MenuState): void {
     shown = key
     tray.setContextMenu(Menu.buildFromTemplate(trayMenu(facts)))
   })
-  if (tray.isWaiting()) logger.warn('The desktop has no tray for icons')
+  if (tray.isWaiting()) logger.info('The desktop has no tray for icons')
 }

@@ -43,11 +43,16 @@ export function configureLibrary(library: ConferenceLibrary, logger: Logger, has
   }
 }
 
+/** The library warns of them in every call, which has no analytics, and no sound in the main process. */
+const normalWarnings = /Analytics disabled|analytics adapter|'bytes sent' <= 0/
+
 export function logTransport(logger: Logger): LogTransport {
   const write =
     (level: 'debug' | 'info' | 'warn' | 'error') =>
-    (_time: unknown, ...args: unknown[]) =>
-      logger[level](lineOf(args))
+    (_time: unknown, ...args: unknown[]) => {
+      const line = lineOf(args)
+      logger[level === 'warn' && normalWarnings.test(line) ? 'info' : level](line)
+    }
   return {
     trace: write('debug'),
     debug: write('debug'),

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { logPipeline } from './log-pipeline.ts'
 import type { LogProcessor } from './log-record.ts'
 import { rootLogger } from './logger.ts'
-import { isAboutMissingService, parseEngineLine } from './parse-engine-line.ts'
+import { isHarmless, parseEngineLine } from './parse-engine-line.ts'
 
 const intervalMs = 1000
 const logger = rootLogger.namespace('chromium-logging')
@@ -15,7 +15,7 @@ export class ChromiumLogTail {
   readonly #path: string
   readonly #pipeline: LogProcessor
   readonly #end = new AbortController()
-  readonly #missingServiceMessages = new Set<string>()
+  readonly #harmlessMessages = new Set<string>()
 
   constructor(path: string, pipeline: LogProcessor = logPipeline) {
     this.#path = path
@@ -66,8 +66,8 @@ export class ChromiumLogTail {
 
   #log(line: string): void {
     const record = parseEngineLine(line)
-    if (this.#missingServiceMessages.has(record.message)) return
-    if (isAboutMissingService(record.message)) this.#missingServiceMessages.add(record.message)
+    if (this.#harmlessMessages.has(record.message)) return
+    if (isHarmless(record.message)) this.#harmlessMessages.add(record.message)
     this.#pipeline.processLog(record)
   }
 }

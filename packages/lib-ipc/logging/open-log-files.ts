@@ -17,8 +17,10 @@ export function openLogFiles(
   ) as [LogFile, LogFile]
   writeLinesTo((line) => mainFile.write(line))
   redirectConsole()
-  // Node's own listener prints its warnings as errors.
-  process.removeAllListeners('warning').on('warning', ({ name, message }) => console.warn(`${name}: ${message}`))
+  // Node's own listener prints its warnings as errors. We know which of Node's features are experimental.
+  process.removeAllListeners('warning').on('warning', ({ name, message }) => {
+    console[name === 'ExperimentalWarning' ? 'info' : 'warn'](`${name}: ${message}`)
+  })
   // The reader may close the pipe. Without a listener that is an unhandled error, and printing it would fail again.
   for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 

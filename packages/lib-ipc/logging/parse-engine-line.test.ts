@@ -7,7 +7,7 @@ test.each([
   [
     '[34:0712/101112.1:ERROR:dbus/bus.cc:4] Failed to connect to the bus',
     'bus.cc',
-    'warn',
+    'info',
     'Failed to connect to the bus',
   ],
   ['before [renderer:12:34:0712/101112.1:FATAL:x.cc(1)] gone', 'x.cc', 'error', 'gone'],

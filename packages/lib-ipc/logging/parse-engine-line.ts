@@ -10,12 +10,24 @@ const levels = new Map<string, LogLevel>([
   ['FATAL', LogLevel.Error],
 ])
 
-/** Chromium reports it as an error, again and again, when the machine has no D-Bus or no sound card. */
-const missingServicePattern =
-  /^(Failed to connect to the bus|Failed to call method: org\.freedesktop\.DBus\.|PcmOpen: .*No such file)/
+/**
+ * Chromium reports these as warnings or errors, again and again, although all is well: the machine has no D-Bus, no
+ * battery, no screen saver or no sound card, nobody has ranked the devices, or a microphone has been closed.
+ */
+const harmless = [
+  'Failed to connect to the bus',
+  'Failed to call method: org.freedesktop.DBus.',
+  'Failed to connect to PropertiesChanged',
+  'GetAll request failed for: org.freedesktop.',
+  'None of the known D-Bus ScreenSaver services',
+  'Floss manager service not available',
+  'Falling back to ALSA',
+  'PcmOpen: ',
+  "Can't initialize the value of media.",
+  'ASR: No room in socket buffer.: Broken pipe',
+]
 
-/** Whether the message is about a desktop service that Chromium can do without. */
-export const isAboutMissingService = (message: string): boolean => missingServicePattern.test(message)
+export const isHarmless = (message: string): boolean => harmless.some((start) => message.startsWith(start))
 
 /** Converts one line of Chromium's log into a record. */
 export function parseEngineLine(line: string): LogRecord {
@@ -23,6 +35,6 @@ export function parseEngineLine(line: string): LogRecord {
   if (!message) {
     return { owner: ['chromium'], message: `Failed to parse log line: ${line}`, level: LogLevel.Warn, context: {} }
   }
-  const level = isAboutMissingService(message) ? LogLevel.Warn : (levels.get(levelName) ?? LogLevel.Info)
+  const level = isHarmless(message) ? LogLevel.Info : (levels.get(levelName) ?? LogLevel.Info)
   return { owner: ['chromium', file], message, level, context: {} }
 }
