@@ -265,7 +265,7 @@ export const drawings = {
     active: { shapes: [line(speaker), line('M12 5.5a3.5 3.5 0 0 1 0 5M14.5 3a7 7 0 0 1 0 10')] },
   },
   WindowClose: { size: [11, 10], shapes: [line('M1 .5l9 9M10 .5l-9 9', 1)] },
-  WindowMinimize: { size: [10, 2], shapes: [solid('M0 0h10v1H0Z')] },
+  WindowMinimize: { size: [10, 2], shapes: [solid('M0 .5h10v1H0Z')] },
   compactView: { size: [4, 14], color: 'var(--view-icon)', shapes: [0, 5, 10].map((y) => solid(box(0, y, 4, 4, 1))) },
   horizontalView: {
     size: [14, 14],
