@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
-import { findLink, withoutToken } from '@orvelle/lib-ipc/links/link-text.ts'
+import { findLink, linkSchemes, withoutToken } from '@orvelle/lib-ipc/links/link-text.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { app } from '@orvelle/shell/electron.ts'
@@ -31,7 +31,7 @@ export function handleDeepLinks(): void {
     if (link) routeDeepLink(link, event)
   })
 
-  for (const scheme of ['ov', 'orvelle']) {
+  for (const scheme of linkSchemes) {
     app.removeAsDefaultProtocolClient(scheme)
     if (!app.setAsDefaultProtocolClient(scheme)) logger.warn('Failed to register the URL scheme', { scheme })
   }

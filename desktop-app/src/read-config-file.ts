@@ -1,7 +1,12 @@
+import path from 'node:path'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { app } from '@orvelle/shell/electron.ts'
 import { readJsonFile } from './read-json-file.ts'
 
 const logger = rootLogger.namespace('config-file')
+
+/** The path of a file that counts for every instance, whatever folder its "--user-data-dir=" names. */
+export const sharedFile = (name: string) => path.join(app.getPath('appData'), app.getName(), name)
 
 /**
  * Lays a file's fields over their defaults; a field that is null or of the wrong type keeps its default. Returns nothing

@@ -18,12 +18,12 @@ beforeEach(() => void (client = { check: vi.fn().mockResolvedValue(release), dow
 type Facts = Partial<UpdaterConfig> & { version?: string; isPackaged?: boolean; quit?: () => void }
 
 function updater({ version = '8.11.14', isPackaged = true, quit = () => {}, ...config }: Facts = {}) {
-  const standard = { allowUpdates: true, updateServerUrl: '', managedUpdateUrl: '' }
+  const standard = { allowUpdates: true, updateServerUrl: 'http://localhost:1', managedUpdateUrl: '' }
   const application = { version, isPackaged, quit }
   return new AppUpdater({ ...standard, ...config }, client as unknown as UpdateClient, application)
 }
 
-test.each([{ isPackaged: false }, { version: '8.11.14-pr123' }, { allowUpdates: false }])(
+test.each([{ isPackaged: false }, { version: '8.11.14-pr123' }, { allowUpdates: false }, { updateServerUrl: '' }])(
   'with %j nothing is looked for or downloaded',
   async (facts) => {
     expect(await updater(facts).checkIfUpdateAvailable()).toBeNull()
@@ -105,6 +105,7 @@ test.each([
   ['8.11.14', {}, { needsUpdate: false, updateAllowed: true }],
   ['8.12.0', { version: '8.11.14-pr1' }, { needsUpdate: false, updateAllowed: true }],
   ['8.12.0', { allowUpdates: false }, { needsUpdate: true, updateAllowed: false }],
+  ['8.12.0', { isPackaged: false }, { needsUpdate: true, updateAllowed: false }],
   ['8.12.0', { allowUpdates: false, managedUpdateUrl: 'x' }, { needsUpdate: true, updateAllowed: true }],
   ['<html>', {}, { needsUpdate: false, updateAllowed: true }],
 ])('a minimum version of %j with %j means %j', async (minimum, facts, answer) => {

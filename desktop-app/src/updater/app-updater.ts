@@ -4,7 +4,7 @@ import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { net } from '@orvelle/shell/electron.ts'
 import { lt, parse, valid } from 'semver'
-import { installOnExit } from './install-on-exit.ts'
+import { installOnExit, startAfterInstall } from './install-on-exit.ts'
 import { ProgressReports, type ProgressTarget } from './progress-reports.ts'
 import type { Release } from './release.ts'
 import type { UpdateClient } from './update-client.ts'
@@ -83,12 +83,14 @@ export class AppUpdater implements Hosted<Contract> {
   }
 
   installUpdate(): void {
-    if (this.#hasInstaller) this.#application.quit()
-    else logger.warn('There is no downloaded update to install.')
+    if (!this.#hasInstaller) return logger.warn('There is no downloaded update to install.')
+    startAfterInstall()
+    this.#application.quit()
   }
 
   async needsUpdate(): Promise<{ needsUpdate: boolean; updateAllowed: boolean }> {
-    const updateAllowed = this.#config.allowUpdates || this.#config.managedUpdateUrl !== ''
+    const updatesItself = this.#application.isPackaged && this.#config.allowUpdates
+    const updateAllowed = updatesItself || this.#config.managedUpdateUrl !== ''
     if (!this.#config.updateServerUrl) return { needsUpdate: false, updateAllowed }
     try {
       const response = await this.#request('min-version-windows.txt')
@@ -126,7 +128,7 @@ export class AppUpdater implements Hosted<Contract> {
   }
 
   get #isUpdatable(): boolean {
-    return this.#application.isPackaged && !this.#isPreview
+    return this.#application.isPackaged && !this.#isPreview && this.#config.updateServerUrl !== ''
   }
 
   #request(file: string): Promise<Response> {
@@ -162,7 +164,8 @@ export class AppUpdater implements Hosted<Contract> {
     try {
       const release = this.#found
       if (!release) throw new Error('No check has found an update')
-      installOnExit(await this.#client.download(release, (progress) => reports.progress(progress), signal))
+      const file = await this.#client.download(release, (progress) => reports.progress(progress), signal)
+      installOnExit({ file, sha512: release.sha512 })
       this.#hasInstaller = true
       reports.downloaded(release)
       return this.getUpdateAvailable()

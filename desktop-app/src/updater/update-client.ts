@@ -1,5 +1,5 @@
 import { createHash, type Hash } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
+import { createReadStream, createWriteStream } from 'node:fs'
 import { chmod, mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -38,10 +38,13 @@ export class UpdateClient {
     const response = await requestFile(this.#options.feed)
     const release = parseRelease(await response.text())
     logger.info('Read the update feed', { version: release.version })
-    return gt(release.version, runningVersion) ? release : undefined
+    if (gt(release.version, runningVersion)) return release
+    // What was downloaded has been installed, or its publisher has withdrawn it.
+    await rm(this.#options.folder, { recursive: true, force: true })
+    return undefined
   }
 
-  /** Returns the path of the installer, after verifying that it is the publisher's. */
+  /** Returns the path of the installer, after verifying that it is the publisher's. One that is there isn't loaded anew. */
   async download(
     release: Release,
     onProgress: (progress: DownloadProgress) => void,
@@ -49,10 +52,10 @@ export class UpdateClient {
   ): Promise<string> {
     const { feed, publisherKey, folder } = this.#options
     checkSignature(release, publisherKey)
-    await rm(folder, { recursive: true, force: true })
+    const installer = path.join(folder, 'installer')
+    if ((await digestOf(installer)) === release.sha512) return installer
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const unproven = path.join(folder, 'unproven')
-    const installer = path.join(folder, 'installer')
     try {
       const { body } = await requestFile(new URL(release.file, feed).href, signal)
       const digest = createHash('sha512')
@@ -66,6 +69,17 @@ export class UpdateClient {
     logger.info('Downloaded and verified an update', { version: release.version })
     return installer
   }
+}
+
+async function digestOf(file: string): Promise<string | undefined> {
+  const digest = createHash('sha512')
+  try {
+    await pipeline(createReadStream(file), digest)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
+  return digest.digest('base64')
 }
 
 /** Passes the chunks through, updating the digest and reporting each new percent. */

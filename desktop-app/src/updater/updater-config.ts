@@ -1,7 +1,5 @@
-import path from 'node:path'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
-import { app } from '@orvelle/shell/electron.ts'
-import { readConfigFile } from '../read-config-file.ts'
+import { readConfigFile, sharedFile } from '../read-config-file.ts'
 import { updaterLogger } from './updater-logger.ts'
 
 /** What an administrator decides about the updates of this installation. */
@@ -13,8 +11,7 @@ export interface UpdaterConfig {
   managedUpdateUrl: string
 }
 
-// Resolved before "--user-data-dir=" changes the folder, so all instances share the file.
-const file = path.join(app.getPath('userData'), 'custom-config.json')
+const file = sharedFile('custom-config.json')
 
 export function readUpdaterConfig(): UpdaterConfig {
   const { updateServerUrl } = installation().settings
