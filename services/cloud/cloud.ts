@@ -34,6 +34,7 @@ import { answerAsset } from './pages/assets.ts'
 import { Pictures } from './pictures/pictures.ts'
 import { answerHelp } from './public-pages/help-page.ts'
 import { InvitePage } from './public-pages/invite-page.ts'
+import { Releases } from './public-pages/releases.ts'
 import { largestPart, RealtimeConnection, silenceLimitMs } from './realtime/connection.ts'
 import { Realtime } from './realtime/realtime.ts'
 import { RemoteValues } from './remote-values/remote-values.ts'
@@ -124,6 +125,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const stopForgetting = forgetOldRecords(documents)
 
   const documentRequests = new DocumentRequests({ store, documents, access, accounts, signIns, limits })
+  const releases = new Releases(folder)
   const services: { answer: (exchange: Exchange) => boolean | Promise<boolean> }[] = [
     documentRequests,
     new AccountRequests({ store, accounts, signIns, proofs, links }),
@@ -143,8 +145,9 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     }),
     new OutboxPage(outbox, secret, origin),
     { answer: answerAsset },
-    { answer: answerHelp },
-    new InvitePage(documents),
+    releases,
+    { answer: (exchange) => answerHelp(exchange, releases) },
+    new InvitePage(documents, releases),
     { answer: (exchange) => answerWhoIsThere(exchange, secret) },
   ]
 

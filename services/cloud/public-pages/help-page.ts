@@ -1,6 +1,7 @@
 import type { Exchange } from '../http/exchange.ts'
 import { html, type Html } from '../pages/html.ts'
 import { sendPage } from '../pages/page.ts'
+import type { Releases } from './releases.ts'
 
 /** The application links to each section by its id (`lib-ipc/settings/own-pages.ts`). */
 const sections: [id: string, title: string, content: Html][] = [
@@ -124,29 +125,24 @@ const sections: [id: string, title: string, content: Html][] = [
       and comes without any warranty.
     </p>`,
   ],
-  [
-    'get',
-    'Get Orvelle',
-    html`<p>Orvelle runs on Linux. Ask the person who invited you, or whoever runs this server, for it.</p>`,
-  ],
 ]
 
-const content = html`<nav>
-    <ul>
-      ${sections.map(([id, title]) => html`<li><a href="#${id}">${title}</a></li>`)}
-    </ul>
-  </nav>
-  ${sections.map(
-    ([id, title, text]) =>
-      html`<article id="${id}">
-        <h2>${title}</h2>
-        ${text}
-      </article>`,
-  )}`
-
 /** Serves the help. Returns false for any other request. */
-export function answerHelp({ response, url }: Exchange): boolean {
+export function answerHelp({ response, url }: Exchange, releases: Releases): boolean {
   if (url.pathname !== '/help') return false
+  const all = [...sections, ['get', 'Get Orvelle', releases.howToGet()] as const]
+  const content = html`<nav>
+      <ul>
+        ${all.map(([id, title]) => html`<li><a href="#${id}">${title}</a></li>`)}
+      </ul>
+    </nav>
+    ${all.map(
+      ([id, title, text]) =>
+        html`<article id="${id}">
+          <h2>${title}</h2>
+          ${text}
+        </article>`,
+    )}`
   sendPage(response, 'Help', content)
   return true
 }

@@ -3,15 +3,18 @@ import type { Documents } from '../documents/documents.ts'
 import type { Exchange } from '../http/exchange.ts'
 import { html } from '../pages/html.ts'
 import { sendPage } from '../pages/page.ts'
+import type { Releases } from './releases.ts'
 
 const invitePath = /^\/([\w!%.~-]+)\/([0-9a-f]{32})$/
 
 /** The page that an invite link opens in a browser: it leads on into the application. */
 export class InvitePage {
   readonly #documents: Documents
+  readonly #releases: Releases
 
-  constructor(documents: Documents) {
+  constructor(documents: Documents, releases: Releases) {
     this.#documents = documents
+    this.#releases = releases
   }
 
   /** Returns false if the address has another form. The name in it is only there for people to read. */
@@ -30,7 +33,8 @@ export class InvitePage {
         room “${room.name}”.
       </p>
       <p><a class="button" href="orvelle://invite/${name}/${id}">Join in Orvelle</a></p>
-      <p class="small">Nothing happens? Then Orvelle isn't installed here: <a href="/help#get">how to get it</a>.</p>`
+      <p>Nothing happens? Then Orvelle isn't installed here.</p>
+      ${this.#releases.howToGet()}`
     sendPage(response, `Join ${room.name}`, content)
     return true
   }
