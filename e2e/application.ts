@@ -28,6 +28,8 @@ interface StartOptions {
   /** The same for the local conference server. */
   conferencePort?: number
   env?: Record<string, string>
+  /** The command that starts it; that of `npm start` if omitted. */
+  command?: [program: string, script: string]
   /** Prints only what a user's start prints, instead of the whole log. */
   isQuiet?: boolean
 }
@@ -65,15 +67,16 @@ export class Application {
     cloudPort = 0,
     conferencePort = 0,
     env = {},
+    command: [program, script] = [process.execPath, path.join(root, 'scripts/start.ts')],
     isQuiet = false,
   }: StartOptions & { folder: string }) {
     this.display = display
     this.folder = folder
     watchLogs(path.join(folder, 'Orvelle/logs'))
     this.#process = spawn(
-      process.execPath,
+      program,
       [
-        path.join(root, 'scripts/start.ts'),
+        script,
         `--user-data-dir=${path.join(folder, 'data')}`,
         '--remote-debugging-port=0',
         ...(isQuiet ? [] : ['--verbose']),

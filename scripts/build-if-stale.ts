@@ -31,7 +31,9 @@ export async function buildIfStale(
 function isFresh(folder: string, sources: string[]): boolean {
   const built = statSync(folder, { throwIfNoEntry: false })
   if (!built) return false
-  return [...sources, 'package-lock.json'].every((source) => !hasChanged(path.join(root, source), built.mtimeMs))
+  return [...sources, 'package.json', 'package-lock.json'].every(
+    (source) => !hasChanged(path.join(root, source), built.mtimeMs),
+  )
 }
 
 /** Runs at every start, and is three times as fast as a glob. */

@@ -52,7 +52,7 @@ const testServices = { '/usr/share/dbus-1/services/org.a11y.Bus.service': 'at-sp
 
 /** Returns the system's packages that the command needs and this machine lacks. */
 export function missingPackages(command) {
-  if (command === 'serve') return [] // The team server needs no display and no browser.
+  if (command === 'serve' || command === 'package') return [] // They need no display and no browser.
   const isTesting = command === 'test' || command === 'bench'
   const programs = {
     ...applicationPrograms,

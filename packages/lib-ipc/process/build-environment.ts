@@ -33,13 +33,14 @@ function readBuildEnvironment(): BuildEnvironment {
   // Not imported: pages load this file too, and they have no Node modules.
   const { readFileSync } = process.getBuiltinModule('node:fs')
   const read = (path: string) => readFileSync(`${import.meta.dirname}/../../../${path}`, 'utf8')
+  const { version, revision } = JSON.parse(read('package.json')) as { version: string; revision?: string }
 
   return {
     NODE_ENV: process.env.NODE_ENV ?? 'production',
     OPERATING_SYSTEM: 'win32',
-    ORVELLE_VERSION: (JSON.parse(read('package.json')) as { version: string }).version,
+    ORVELLE_VERSION: version,
     BUILD_DATE: '2026-07-12',
-    GIT_SHA: gitRevision(read),
+    GIT_SHA: revision ?? gitRevision(read), // An installed version has no repository but names its revision.
     RELEASE_CHANNEL: 'stable',
     TARGET_ARCH: 'x64',
     FIREBASE_DEV: false,
@@ -59,6 +60,6 @@ function gitRevision(read: (path: string) => string): string {
       return read('.git/packed-refs').match(`([0-9a-f]{40}) ${branch}\n`)![1]!
     }
   } catch {
-    return '0'.repeat(40) // an installation without its repository
+    return '0'.repeat(40) // a checkout without its repository
   }
 }

@@ -141,14 +141,18 @@ const names = Object.keys(table) as (keyof AllSettings)[]
 
 const environmentNameOf = (name: string) => `ORVELLE_${name.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`
 
-/** Returns this installation's settings. Throws an error that lists every invalid entry. */
+/**
+ * Returns this installation's settings; what the user's file leaves open comes from the package, if there is one. Throws
+ * an error that lists every invalid entry.
+ */
 export function readInstallationSettings(
   file: unknown,
   environment: Readonly<Record<string, string | undefined>>,
+  packaged: unknown = {},
 ): AllSettings {
   const faults: string[] = []
   const settings: Record<string, unknown> = {}
-  const given = isRecord(file) ? file : {}
+  const given = { ...(isRecord(packaged) && packaged), ...(isRecord(file) && file) }
   if (!isRecord(file)) faults.push('the file must hold one JSON object')
   for (const name of Object.keys(given)) {
     if (!Object.hasOwn(table, name)) faults.push(`"${name}" is no setting`)

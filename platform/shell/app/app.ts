@@ -16,6 +16,7 @@ import { openSpareWindow } from '../windows/open-window.ts'
 import { XDisplay } from '../x11/x-display.ts'
 import { withoutOpenFiles } from '../system/without-open-files.ts'
 import { CommandLine } from './command-line.ts'
+import { isPackaged, lastingPath } from './installed-version.ts'
 import { InstanceLock, type SecondInstance } from './instance-lock.ts'
 import { defaultPath, type PathName } from './paths.ts'
 import { readProcessMetrics } from './process-metrics.ts'
@@ -24,7 +25,7 @@ import { setSchemeHandler } from './scheme-handler.ts'
 
 /** Electron's `app`: the application's life cycle, name and paths. */
 class App extends EventEmitter {
-  readonly isPackaged = false
+  readonly isPackaged = isPackaged
   readonly commandLine = new CommandLine(process.argv.slice(2))
   readonly #paths = new Map<PathName, string>()
   #lock: InstanceLock | undefined
@@ -109,7 +110,7 @@ class App extends EventEmitter {
   }
 
   setAsDefaultProtocolClient(scheme: string, program = process.execPath, args = process.argv.slice(1, 2)): boolean {
-    return this.#setSchemeHandler(scheme, [program, ...args])
+    return this.#setSchemeHandler(scheme, [program, ...args].map(lastingPath))
   }
 
   removeAsDefaultProtocolClient(scheme: string): boolean {
@@ -197,8 +198,9 @@ class App extends EventEmitter {
     this.#lock?.release()
     if (this.#relaunch) {
       const { execPath = process.execPath, args = process.argv.slice(1) } = this.#relaunch
+      const [program, ...words] = [execPath, ...args].map(lastingPath)
       // After the other exit listeners, which may still change the environment.
-      process.once('exit', () => spawn(...withoutOpenFiles(execPath, args), { detached: true, stdio: 'inherit' }))
+      process.once('exit', () => spawn(...withoutOpenFiles(program!, words), { detached: true, stdio: 'inherit' }))
     }
     process.exit(code)
   }

@@ -1,10 +1,11 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { lastingPath } from './installed-version.ts'
 import { withDefaultHandler } from './with-default-handler.ts'
 
 const entryName = 'orvelle.desktop'
-const icon = path.join(import.meta.dirname, 'icon.svg')
+const icon = lastingPath(path.join(import.meta.dirname, 'icon.svg'))
 /** The types of all schemes that this run has registered. */
 const mimeTypes = new Set<string>()
 
@@ -23,6 +24,7 @@ export function setSchemeHandler(scheme: string, command: readonly string[] | un
     'Type=Application',
     'Name=Orvelle',
     `Icon=${icon}`,
+    'Categories=Network;VideoConference;',
     `Exec=${quoted} %u`,
     `MimeType=${[...mimeTypes].join(';')};`,
     'StartupWMClass=Orvelle',

@@ -1,0 +1,64 @@
+// Makes the version that this file belongs to the user's current one. Only one installer runs at a time.
+import { readdirSync, readlinkSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import path from 'node:path'
+import { linkSchemes } from '@orvelle/lib-ipc/links/link-text.ts'
+import { setSchemeHandler } from '@orvelle/shell/app/scheme-handler.ts'
+import { lastingPath } from '@orvelle/shell/app/installed-version.ts'
+import { findChromium } from '@orvelle/shell/engine/find-chromium.mjs'
+
+const root = path.resolve(import.meta.dirname, '..')
+/** Each version has a folder in it, such as "8.12.0.k3Xq9a", and the links "current" and "last" lead to two of them. */
+const folder = path.dirname(root)
+const own = path.basename(root)
+
+if (!findChromium()) {
+  console.error('Orvelle needs Chromium. Please install the package "chromium" and run this installer again:')
+  console.error('  sudo apt-get install chromium')
+  process.exit(1)
+}
+
+const former = targetOf('current')
+if (former && versionOf(former) !== versionOf(own)) pointTo(former, 'last')
+pointTo(own, 'current')
+const command = [process.execPath, path.join(import.meta.dirname, 'start.ts')].map(lastingPath)
+for (const scheme of linkSchemes) setSchemeHandler(scheme, command)
+removeOldVersions()
+console.log(`Orvelle ${versionOf(own)} is installed. You find it among your applications.`)
+
+function versionOf(name: string): string {
+  return path.parse(name).name
+}
+
+function targetOf(link: string): string | undefined {
+  try {
+    return readlinkSync(path.join(folder, link))
+  } catch {
+    return undefined // There is none yet.
+  }
+}
+
+/** Replaces a link in one step, so that a start meanwhile finds the old version or the new one. */
+function pointTo(name: string, link: string): void {
+  const draft = path.join(folder, 'next')
+  rmSync(draft, { force: true })
+  symlinkSync(name, draft)
+  renameSync(draft, path.join(folder, link))
+}
+
+/** The last version stays, as the way back. So does one that still runs, because it reads its files as it needs them. */
+function removeOldVersions(): void {
+  const running = readdirSync('/proc').map((id) => programOf(id))
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    if (!entry.isDirectory() || entry.name === own || entry.name === targetOf('last')) continue
+    const version = path.join(folder, entry.name)
+    if (!running.includes(path.join(version, 'node'))) rmSync(version, { recursive: true, force: true })
+  }
+}
+
+function programOf(id: string): string {
+  try {
+    return readlinkSync(`/proc/${id}/exe`)
+  } catch {
+    return '' // It is no process, or another user's.
+  }
+}
