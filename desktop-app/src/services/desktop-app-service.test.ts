@@ -7,7 +7,8 @@ const { calls, shell } = vi.hoisted(() => {
     (name: string) =>
     (...options: unknown[]) =>
       void calls.push([name, ...options])
-  const app = { on: () => {}, getPath: () => '', relaunch: note('relaunch'), quit: note('quit'), exit: note('exit') }
+  const paths = { getPath: () => '', getName: () => '' }
+  const app = { on: () => {}, ...paths, relaunch: note('relaunch'), quit: note('quit'), exit: note('exit') }
   return { calls, shell: { app, session: { defaultSession: { flushStorageData: note('flush') } } } }
 })
 vi.mock('@orvelle/shell/electron.ts', () => shell)
