@@ -39,10 +39,9 @@ test('two members hear, see and show each other, also after a change of devices 
   const [window] = await join(ann, bob)
   await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann'])])
   await expectInRecord(team, ['Ann', 'Bob'])
-  const [annsStart, bobsStart] = await Promise.all(
-    [ann, bob].map(({ person }) => person.do(() => services.session.getSessionStartTime())),
-  )
-  expect([annsStart, bobsStart]).toEqual([expect.any(Date), annsStart])
+  const startSeenBy = ({ person }: Member) => person.do(() => services.session.getSessionStartTime())
+  await expect.poll(() => startSeenBy(ann)).toEqual(expect.any(Date))
+  await expect.poll(() => startSeenBy(bob)).toEqual(await startSeenBy(ann))
 
   const shared = await shareBlinkingWindow(ann)
   await expectLive(await findAnnsWindow(bob))

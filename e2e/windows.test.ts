@@ -33,7 +33,7 @@ const inPage = (wcId: number, code: string) => webContents.fromId(wcId)!.execute
 test.each(Object.keys(windowKinds) as WindowKind[])('the window "%s" opens where it should', async (kind) => {
   const { bwId, wcId } = await creation.createWindow(kind, { bounds, zoom: 1, aspectRatio: 4 / 3 })
   expect(windows.getWebContentsId(bwId)).toBe(wcId)
-  expect(windows.getBounds(bwId)).toMatchObject({ x: 100, y: 100 })
+  await expect.poll(() => windows.getBounds(bwId)).toMatchObject({ x: 100, y: 100 })
   expect(await inPage(wcId, 'new URLSearchParams(location.search).get("window.name")')).toBe(kind)
   BrowserWindow.fromId(bwId)!.destroy()
 })

@@ -113,6 +113,17 @@ test("a window doesn't follow the pointer after a drag that the window manager w
   expect(window.getBounds()).toEqual(bounds)
 })
 
+test('an overlay stays where it was put', async () => {
+  const overlay = await open({ transparent: true, focusable: false, show: false })
+  overlay.setAlwaysOnTop(true, 'screen-saver')
+  overlay.showInactive()
+  await shown()
+  x.client.ConfigureWindow(desktopId(overlay), { x: 900 })
+  const place = () => ask((answer) => x.client.TranslateCoordinates(desktopId(overlay), x.root, 0, 0, answer))
+  await expect.poll(place).toMatchObject({ destX: 300, destY: 200 })
+  expect(overlay.getBounds()).toEqual(bounds)
+})
+
 test('a window is seen once its program has painted the whole of it', async () => {
   const [id, colour] = [x.client.AllocID(), x.client.AllocID()]
   x.client.CreateWindow(id, x.root, bounds.x, bounds.y, bounds.width, bounds.height, 0, 0, 0, 0, {

@@ -44,19 +44,20 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   const input = await DesktopInput.open(() => false, display)
   const onClick = vi.fn()
   const buttons = { Share: buttonOf(red), Ask: buttonOf(blue), Stop: buttonOf(blue) }
+  const edgeOf = ({ frame }: typeof back & object) => ({ x: frame.x + 150, y: frame.y + 5 })
+  const rest = edgeOf(back!)
+  const focused = await focus()
+  user(`mousemove ${rest.x} ${rest.y}`)
+
+  // The pointer may have come to rest before the buttons are known.
   const handles = await WindowHandles.open({ buttons, colour: red }, input, onClick, display)
+  onTestFinished(() => (handles.end(), input.close()))
   handles.show(
     new Map([
       [back!.id, ['Share', 'Ask']],
       [front!.id, ['Stop']],
     ]),
   )
-  onTestFinished(() => (handles.end(), input.close()))
-
-  const edgeOf = ({ frame }: typeof back & object) => ({ x: frame.x + 150, y: frame.y + 5 })
-  const rest = edgeOf(back!)
-  const focused = await focus()
-  user(`mousemove ${rest.x} ${rest.y}`)
   await expect.poll(() => colourAt(rest.x - 5, rest.y - 10), patient).toBe(red)
   expect(await colourAt(rest.x + 5, rest.y - 10)).toBe(blue)
   // A press that slides off the button is taken back.

@@ -51,6 +51,8 @@ export class WindowHandles<Name extends string> {
   #shown: Shown | undefined
   /** Runs while the pointer rests. */
   #resting: NodeJS.Timeout | undefined
+  /** Whether the pointer may rest on a window whose buttons are still to come. */
+  #awaitsButtons = true
   #memberPointedAt = -Infinity
 
   static async open<Name extends string>(
@@ -84,6 +86,7 @@ export class WindowHandles<Name extends string> {
     this.#scope.add(
       users.followMembers(() => {
         this.#memberPointedAt = performance.now()
+        this.#awaitsButtons = false
         this.#hide()
       }),
     )
@@ -94,6 +97,9 @@ export class WindowHandles<Name extends string> {
     this.#windows = windows
     const { target, buttons = [] } = this.#shown ?? {}
     if (target && buttons.length > 0 && String(windows.get(target.id)) !== String(buttons)) this.#hide()
+    if (!this.#awaitsButtons) return
+    clearTimeout(this.#resting)
+    this.#resting = setTimeout(() => void this.#onRest(), restMs)
   }
 
   end(): void {
@@ -106,14 +112,16 @@ export class WindowHandles<Name extends string> {
     const isUnfolded = this.#shown && this.#shown.buttons.length > 0
     this.#resting = isUnfolded
       ? setTimeout(() => this.#hide(), forgottenMs)
-      : setTimeout(() => void this.#onRest(position), restMs)
+      : setTimeout(() => void this.#onRest(), restMs)
   }
 
-  async #onRest(pointer: Point): Promise<void> {
+  async #onRest(): Promise<void> {
     const timer = this.#resting
+    const { pointer, isBusy } = await this.#readPointer()
     const target = await this.#targetAt(pointer)
     const buttons = target && this.#windows.get(target.id)
-    if (!buttons || (await this.#isPointerBusy())) return
+    this.#awaitsButtons = target !== undefined && !buttons && !isBusy
+    if (!buttons || isBusy) return
     const [scale, displays] = await Promise.all([this.#x.readScale(), readDisplays(this.#x)])
     if (timer !== this.#resting) return // Meanwhile the pointer has moved on, or a member has taken it.
 
@@ -147,11 +155,14 @@ export class WindowHandles<Name extends string> {
   }
 
   /** During a drag, and while a member has the pointer, a handle would only be in the way. */
-  async #isPointerBusy(): Promise<boolean> {
-    if (performance.now() - this.#memberPointedAt < memberRestMs) return true
+  async #readPointer(): Promise<{ pointer: Point; isBusy: boolean }> {
     const { client, root } = this.#x
-    const { keyMask = 0 } = await ask<{ keyMask?: number }>((answer) => client.QueryPointer(root, answer))
-    return (keyMask & anyButton) !== 0
+    const state = await ask<{ rootX: number; rootY: number; keyMask?: number }>((answer) =>
+      client.QueryPointer(root, answer),
+    )
+    const isMembers = performance.now() - this.#memberPointedAt < memberRestMs
+    const isPressed = ((state.keyMask ?? 0) & anyButton) !== 0
+    return { pointer: { x: state.rootX, y: state.rootY }, isBusy: isMembers || isPressed }
   }
 
   /** The handle doesn't follow a window that moves, closes or is covered. */

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Rectangle } from 'electron'
+import { isEqual } from 'es-toolkit'
 import type { PageTarget } from '../engine/engine.ts'
 import { runtime } from '../engine/runtime.ts'
 import type { AtomName } from '../x11/x-display.ts'
@@ -199,7 +200,7 @@ export class DesktopWindow extends EventEmitter {
 
   /** The window manager holds the ratio of the whole window; the exempt part is made up for once the user lets go. */
   async #restoreAspectRatio(): Promise<void> {
-    const isLost = () => !isSame(fitToAspectRatio(this.settings), this.settings.bounds)
+    const isLost = () => !isEqual(fitToAspectRatio(this.settings), this.settings.bounds)
     if (!isLost()) return
     await buttonsReleased(runtime().x)
     if (isLost() && !this.#hasEnded && !this.isMaximized()) this.#place(fitToAspectRatio(this.settings))
@@ -217,7 +218,7 @@ export class DesktopWindow extends EventEmitter {
   #moved(now: Rectangle): void {
     if (!this.settings.isShown) return // A hidden window's bounds mean nothing.
     const { bounds: wished } = this.settings
-    if (this.#pendingBounds && !isSame(now, wished)) return
+    if (this.#pendingBounds && !isEqual(now, wished)) return
     clearTimeout(this.#pendingBounds)
     this.#pendingBounds = undefined
     this.settings.bounds = { ...now }
@@ -245,8 +246,4 @@ export class DesktopWindow extends EventEmitter {
     if (this.isMinimized() !== wasMinimized) this.emit(wasMinimized ? 'restore' : 'minimize')
     if (this.isMaximized() !== wasMaximized) this.emit(wasMaximized ? 'unmaximize' : 'maximize')
   }
-}
-
-function isSame(a: Rectangle, b: Rectangle): boolean {
-  return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 }

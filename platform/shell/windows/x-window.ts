@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Rectangle } from 'electron'
+import { isEqual } from 'es-toolkit'
 import type { NativeImage } from '../images/native-image.ts'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
@@ -31,6 +32,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   readonly #shapes: WindowShapes
   readonly #endWatch: () => void
   #isManaged = true
+  /** The bounds that the window was last given without asking the window manager. */
+  #placed: Rectangle | undefined
   /** Whether the window is to be on the screen. */
   #isWanted = false
   /** Set from the request to map the window until it is on the screen, with the last stacking request of that time. */
@@ -74,6 +77,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
 
   /** Sets the bounds before the window is shown. The page is resized at once. */
   place(bounds: Rectangle): void {
+    this.#placed = bounds
     this.#x.client.ConfigureWindow(this.id, { ...bounds })
   }
 
@@ -248,6 +252,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     else if (name === 'UnmapNotify' && this.#isWanted && !this.#isManaged) this.#x.client.MapWindow(this.id)
     else if (name === 'ShapeNotify') this.#shapes.onShapeNotify(kind)
     else if (name === 'ConfigureNotify') await this.readBounds()
+    else if (name === 'ReparentNotify' && !this.#isManaged) await this.readBounds()
     else if (name !== 'PropertyNotify') return
     else if (atom === this.#x.atom('_NET_WM_STATE')) {
       const states = await this.#x.numbers(this.id, '_NET_WM_STATE')
@@ -268,7 +273,11 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
       ask<{ width: number; height: number }>((answer) => client.GetGeometry(this.id, answer)),
       ask<{ destX: number; destY: number }>((answer) => client.TranslateCoordinates(this.id, root, 0, 0, answer)),
     ]).catch(() => []) // The window has just gone.
-    if (size && place) this.emit('bounds', { x: place.destX, y: place.destY, width: size.width, height: size.height })
+    if (!size || !place) return
+    const bounds = { x: place.destX, y: place.destY, width: size.width, height: size.height }
+    // Only we place an unmanaged window. A busy Chromium or window manager can still move it by an earlier request.
+    if (!this.#isManaged && this.#placed && !isEqual(bounds, this.#placed)) this.place(this.#placed)
+    else this.emit('bounds', bounds)
   }
 }
 

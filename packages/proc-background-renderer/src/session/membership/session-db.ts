@@ -118,8 +118,12 @@ export class SessionDB {
       throw new FirebaseSessionError(`JOIN_ACTIVE transaction failed ${error}`, { cause: error })
     })
     transactionSpan.finishSpan()
-    if (this.#scope.hasEnded) span.abort(AbortReason.DISCONNECTED_WHILE_JOINING)
-    if (scope.hasEnded) return null
+    if (scope.hasEnded) {
+      // Whoever leaves during the join has what they want, so this is no failure.
+      if (this.#scope.hasEnded) span.log(`Ended. Reason: ${AbortReason.DISCONNECTED_WHILE_JOINING}`)
+      span.finishSpan()
+      return null
+    }
 
     this.#stayActive(scope, jid, avJid)
     logger.info(
