@@ -16,7 +16,7 @@ const endsShare = `close pair windows, unshare, ${followsSession}`
 test.for<[SessionConnectionState, string, DisplayChangeRequest, string, ('shared' | 'kept')?]>([
   ['NOT_CONNECTED', 'the system', bySystem, 'to main menu, tell capture, move windows'],
   ['NOT_CONNECTED', 'a picker', fromPicker, 'to target, tell capture, move windows'],
-  ['CONNECTING', 'the tray', fromTray, 'close dialog, drop request, to target, tell capture, move windows'],
+  ['CONNECTING', 'the tray', fromTray, 'close dialog, unshare, to target, tell capture, move windows'],
   ['CONNECTED', 'a picker', fromPicker, 'to target, tell capture, refresh dialog'],
   ['CONNECTED', 'the tray, to the same display', { ...fromTray, targetDisplay: current }, '', 'shared'],
   ['CONNECTED', 'the system, during a share', bySystem, endsShare, 'shared'],
@@ -40,7 +40,6 @@ test.for<[SessionConnectionState, string, DisplayChangeRequest, string, ('shared
       filteredWindows: { ...nothingShared, sharedDisplay: share && current },
       unshareAll: () => note('unshare'),
     },
-    sharing: { requestToShare: step('drop request') },
     sharingDialog: { close: step('close dialog'), refresh: step('refresh dialog') },
     keepsDisplayShare: () => share === 'kept',
     closePairWindows: () => note('close pair windows'),

@@ -7,7 +7,6 @@ import type { ScreenBounds } from '../display/screen-bounds.ts'
 import type { DisplayFollowing } from '../frontend/display-following.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
 import type { SharingDialog } from '../sharing/sharing-dialog.ts'
-import type { Sharing } from '../sharing/sharing.ts'
 import type { Sessions } from './sessions.ts'
 
 const logger = rootLogger.namespace('session-api')
@@ -22,7 +21,6 @@ export interface DisplayChangeDeps {
   >
   conferences: Pick<JitsiFacade, 'changeCapturerConfiguration'>
   shares: Pick<LocalShares, 'filteredWindows' | 'unshareAll'>
-  sharing: Pick<Sharing, 'requestToShare'>
   sharingDialog: Pick<SharingDialog, 'close' | 'refresh'>
   /** Whether the share of a display outlasts a change that leaves this display as it is. */
   keepsDisplayShare(): boolean
@@ -56,7 +54,7 @@ export class DisplayChanger {
   }
 
   async #change(request: DisplayChangeRequest): Promise<void> {
-    const { sessions, displayFollowing, shares, sharing, sharingDialog, closePairWindows } = this.#deps
+    const { sessions, displayFollowing, shares, sharingDialog, closePairWindows } = this.#deps
     const { state } = sessions
     if (state === DISCONNECTING) return
     const isInSession = state !== NOT_CONNECTED
@@ -68,7 +66,7 @@ export class DisplayChanger {
     if (isInSession && !staysInPicker) {
       await sharingDialog.close()
       // What was picked for the former display is not shared.
-      if (state === CONNECTING) await sharing.requestToShare({ sharedWindows: [] })
+      if (state === CONNECTING) shares.unshareAll()
     }
     await this.#reconfigure(request, isInSession)
     await (staysInPicker ? sharingDialog.refresh() : displayFollowing.repositionWindowsOnNewDisplay())

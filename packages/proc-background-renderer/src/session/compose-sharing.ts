@@ -50,7 +50,17 @@ export function composeSharing(surroundings: SharingSurroundings) {
     shares,
     session: () => sessions.current,
   })
-  const sharing: Sharing = new Sharing({
+  const displayChanger = new DisplayChanger({
+    sessions,
+    screenBounds,
+    conferences,
+    shares,
+    sharingDialog,
+    displayFollowing: frontend.displayFollowing,
+    keepsDisplayShare: () => FeatureFlagsService.instance().getFeatureFlag('stop_full_display_unshare'),
+    closePairWindows: () => viewing.closePairWindows(),
+  })
+  const sharing = new Sharing({
     reader,
     shares,
     conferences,
@@ -70,18 +80,6 @@ export function composeSharing(surroundings: SharingSurroundings) {
       void logger.errorIfFails('Failed to restore a shared window', native.bringWindowToTop('', wid, -1, -1)),
     onChange: (entries) => events.emit('local-shared-windows-changed', entries),
   })
-  const displayChanger = new DisplayChanger({
-    sessions,
-    screenBounds,
-    conferences,
-    shares,
-    sharing,
-    sharingDialog,
-    displayFollowing: frontend.displayFollowing,
-    keepsDisplayShare: () => FeatureFlagsService.instance().getFeatureFlag('stop_full_display_unshare'),
-    closePairWindows: () => viewing.closePairWindows(),
-  })
-
   const sharingTab = new SharingTab({
     tab,
     drawButtons: drawTabButtons,

@@ -1,6 +1,6 @@
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
-import type { SharedWindowEntry } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
+import type { SharedWindowEntry, SharingSpec } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { type FilteredWindows, nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
@@ -22,6 +22,8 @@ type Reader = Pick<WindowReader, 'allLocalWindows' | 'windowData' | 'read' | 'on
 /** What the local user shares now, either windows or one display, held against the windows that exist. */
 export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
   filteredWindows = nothingShared
+  /** What the user has chosen to share as soon as the conferences are open. */
+  requested: SharingSpec | undefined
   readonly #reader: Reader
   /** In the order of sharing. */
   readonly #windowIds = new Set<number>()
@@ -85,7 +87,9 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
     this.#replace(display)
   }
 
+  /** Also drops a choice that is still waiting. */
   unshareAll(): void {
+    this.requested = undefined
     this.#replace(undefined)
   }
 

@@ -35,8 +35,6 @@ interface SharingSession {
   viewerCount: number
   /** Whether the capture conference can carry a share. */
   isOpen: boolean
-  /** What the user chose before that. */
-  requested?: SharingSpec
 }
 
 class NoDisplayFoundError extends Error {
@@ -80,11 +78,12 @@ export class Sharing {
 
   /** The conferences are open: carries out what the user has chosen meanwhile. */
   open(): void {
-    const session = this.#require()
-    session.isOpen = true
-    if (!session.requested) return
+    this.#require().isOpen = true
+    const { requested } = this.#deps.shares
+    if (!requested) return
     logger.info('Sharing requested windows')
-    this.requestToShare(session.requested).catch((error: unknown) => reportError('Failed to share', error))
+    this.#deps.shares.requested = undefined
+    this.requestToShare(requested).catch((error: unknown) => reportError('Failed to share', error))
   }
 
   /** Keeps the member informed, and the capture running only while another member is present. */
@@ -107,7 +106,7 @@ export class Sharing {
     if (!session) return
     if (!session.isOpen) {
       logger.info('Have request to share, but still waiting to join the session.')
-      session.requested = spec
+      this.#deps.shares.requested = spec
       return
     }
     if ('shareDisplay' in spec) await this.#shareDisplay(session, spec.displayId)
