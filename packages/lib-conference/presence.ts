@@ -37,14 +37,15 @@ export async function waitForParticipantPresence(
   if (known) return known
   const { promise, resolve, reject } = Promise.withResolvers<MemberPresence>()
   const scope = conferenceScope.child()
-  scope.add(() => reject('left'))
+  const onLeft = () => reject(new Error('The participant or the local user has left'))
+  scope.add(onLeft)
   listen(scope, conference, 'conference.participant_property_changed', (changed, name) => {
     if (name !== presenceProperty || changed !== participant) return
     const presence = getParticipantPresence(conference, participant)
     if (presence) resolve(presence)
   })
   listen(scope, conference, 'conference.userLeft', (_id, gone) => {
-    if (gone === participant) reject('left')
+    if (gone === participant) onLeft()
   })
   try {
     return await withTimeout(promise, limitMs)

@@ -58,7 +58,7 @@ test.each<[string, (wait: Promise<void>) => void]>([
   await nextTask()
   resolve()
 
-  expect(await first).toBe('Connection was terminated while connecting')
+  expect(await first).toBe('Error: Connection was terminated while connecting')
   await Promise.all([left, second])
   await nextTask()
   expect(await room.inConference()).toBe(true)

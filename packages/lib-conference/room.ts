@@ -1,4 +1,5 @@
 import { Scope } from '@orvelle/lib-base/scope.ts'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { BackendRole, type ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
@@ -37,8 +38,8 @@ export class Room implements PartsRoom {
   /** Owns the latest opening and its conference. */
   #stay: Scope | undefined
   #joined: JoinedConference | undefined
-  /** Settles when the former conference has been left. Never rejects. */
-  #leaving = Promise.resolve()
+  /** A new opening waits here until the former conference has been left. */
+  readonly #leaves = new SerialTaskQueue()
 
   constructor(setup: RoomSetup) {
     this.#setup = setup
@@ -70,7 +71,7 @@ export class Room implements PartsRoom {
   /** Resolves when the room is joined and its parts have started. */
   async join(roomName: string, params: ConferenceOpenParams, connectOptions: ConnectOptions): Promise<void> {
     if (this.#joined) throw new Error('openJitsi: already joined')
-    this.#stay?.end(connectingTerminated)
+    this.#stay?.end(connectingTerminated())
     const stay = (this.#stay = new Scope())
     try {
       await this.#open(stay, roomName, params, connectOptions)
@@ -90,8 +91,8 @@ export class Room implements PartsRoom {
           : 'Attempt to leave while not joined or joining a conference',
       )
     }
-    this.#stay?.end(connectingTerminated)
-    return (this.#leaving = this.#leaving.then(() => this.#connection.disconnect()))
+    this.#stay?.end(connectingTerminated())
+    return this.#leaves.add(() => this.#connection.disconnect())
   }
 
   async #open(
@@ -102,7 +103,7 @@ export class Room implements PartsRoom {
   ): Promise<void> {
     const { role } = this.#setup
     const span = this.#openSpan(TraceStep.JITSI_OPEN_BACKEND, `${role} ${TraceStep.JITSI_CONNECT_TO_JITSI}`)
-    await stay.wait(this.#leaving)
+    await stay.wait(this.#leaves.add(() => {}))
     span.log(`Open room ${roomName}.`)
     const [options] = await stay.wait(Promise.all([connectOptions(), this.#connect(stay, roomName, params)]))
 
@@ -185,7 +186,7 @@ export class Room implements PartsRoom {
       () => this.logger.info('Successfully left conference', { room }),
       (error: unknown) => this.logger.error(`Error while leaving the conference: ${error}`),
     )
-    this.#leaving = Promise.all([this.#leaving, left]).then(() => {})
+    void this.#leaves.add(() => left)
   }
 
   /** The room never reconnects: the session ends, and with it both conferences. */

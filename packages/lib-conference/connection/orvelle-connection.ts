@@ -20,7 +20,7 @@ const ConferenceConnectionState = { INIT: 0, CONNECTING: 1, CONNECTED: 2, DISCON
 const leaveLimitMs = 5000
 
 /** The rejection reason of an `open` that a leave has aborted. */
-export const connectingTerminated = 'Connection was terminated while connecting'
+export const connectingTerminated = () => new Error('Connection was terminated while connecting')
 
 /**
  * The signalling connection of one backend, reused by each of its sessions. It never reconnects: it emits "disconnect"
@@ -65,7 +65,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
 
   async connect(roomName: string, params: ConferenceOpenParams): Promise<void> {
     const span = new ConnectionTrace().getTraceSpan(TraceStep.ORVELLE_CONNECTION_CONNECT)
-    this.#attempt.abort(connectingTerminated)
+    this.#attempt.abort(connectingTerminated())
     this.#attempt = new AbortController()
     const { signal } = this.#attempt
     if (this.#state !== ConferenceConnectionState.INIT) {
@@ -131,7 +131,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
 
   /** Doesn't emit "disconnect". */
   async disconnect(): Promise<void> {
-    this.#attempt.abort(connectingTerminated)
+    this.#attempt.abort(connectingTerminated())
     await this.#close()
   }
 
@@ -145,12 +145,12 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
       if (this.#connection === connection) this.#state = ConferenceConnectionState.DISCONNECTED
       span.abort(AbortReason.SERVER_CONNECTION_FAILED, reason)
       span.error(`Initial connection to ${server} failed: ${reason}`)
-      reject(reason || 'unknown initial connect failure')
+      reject(new Error(reason || 'unknown initial connect failure'))
     }
     const onEstablished = async () => {
       connecting.end()
       if (signal.aborted) {
-        span.log(connectingTerminated) // A leave, not a failure.
+        span.log(signal.reason.message) // A leave, not a failure.
         span.finishSpan()
         await this.#closeLibraryConnection(connection)
         if (this.#connection === connection) this.#state = ConferenceConnectionState.INIT
