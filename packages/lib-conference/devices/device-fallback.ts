@@ -8,6 +8,8 @@ const switchCooldownMs = 500
 
 interface Replaceable {
   kind: 'audioinput' | 'videoinput'
+  /** What is in use, once any running switch is over. */
+  current(): unknown
   use(deviceId: string): Promise<void>
   /** Called when no device of this kind is left. */
   turnOff(): Promise<void>
@@ -17,7 +19,7 @@ interface Replaceable {
 export type Fallback = (reason: string, devices: Device[]) => Promise<void>
 
 /** Returns the fallback of one device. It drops requests that come during a switch or just after it. */
-export function createFallback(scope: Scope, logger: Logger, { kind, use, turnOff }: Replaceable): Fallback {
+export function createFallback(scope: Scope, logger: Logger, { kind, current, use, turnOff }: Replaceable): Fallback {
   let isSwitching = false
   return async (reason, devices) => {
     if (isSwitching) {
@@ -28,8 +30,10 @@ export function createFallback(scope: Scope, logger: Logger, { kind, use, turnOf
     const start = performance.now()
     logger.warn('The current media track was removed or failed. Falling back to default.', { reason, kind })
     try {
+      const lost = await current()
       const device = await findDefaultDevice(kind, devices, logger)
-      if (scope.hasEnded) return
+      // The search can take seconds, in which the user may have turned on another device.
+      if ((await current()) !== lost || scope.hasEnded) return
       if (!device) {
         await turnOff()
         logger.report('Could not find a default device to fall back to.', undefined, { kind })

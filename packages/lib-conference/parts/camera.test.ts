@@ -51,6 +51,17 @@ test('the button works again after the only camera was unplugged', async () => {
   expect(states()).toContainEqual(['cam', true, false])
 })
 
+test('a camera that is turned on while a replacement is sought stays on', async () => {
+  vi.stubGlobal('navigator', { mediaDevices: { enumerateDevices: async () => library.devices } })
+  await camera.toggleLocalVideo(true)
+  library.changeDevices([])
+  await vi.advanceTimersByTimeAsync(500)
+  library.devices = [device('other')]
+  await camera.changeCamera('other')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(states().slice(1)).toEqual([['other', true, false]])
+})
+
 test('a camera that cannot be turned on again is opened anew', async () => {
   await camera.toggleLocalVideo(true)
   await camera.toggleLocalVideo(false)

@@ -85,7 +85,8 @@ export class Camera {
     }
     scope.add(() => void logger.errorIfFails('Failed to turn the camera off', turnOff))
     const use = (deviceId: string) => this.#request(deviceId, true)
-    const fallBack = createFallback(scope, logger, { kind: 'videoinput', use, turnOff })
+    const current = () => this.#requests.add(() => this.#track)
+    const fallBack = createFallback(scope, logger, { kind: 'videoinput', current, use, turnOff })
     followDevices(scope, this.#library, 'videoinput', (cameras) => {
       const current = this.#track?.getDeviceId()
       const isGone = current !== undefined && !cameras.some(({ deviceId }) => deviceId === current)

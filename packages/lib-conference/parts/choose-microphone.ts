@@ -20,6 +20,7 @@ export function chooseMicrophone(
     const { logger } = room
     const fallBack = createFallback(scope, logger, {
       kind: 'audioinput',
+      current: () => microphone.device?.deviceId,
       use: (deviceId) => microphone.changeMicrophone(deviceId),
       turnOff: () => microphone.turnOff(),
     })
