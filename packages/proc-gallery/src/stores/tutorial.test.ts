@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { frontend, mainMenu, makeUser, ticTacToe } from '../testing/fakes.ts'
+import { frontend, mainMenu, makeUser, ticTacToe, windows } from '../testing/fakes.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { SurfaceType } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { enableAutoUnmount, mount, type VueWrapper } from '@vue/test-utils'
@@ -15,12 +15,15 @@ const ids = { wid: 70, bwid: 7 }
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 let tutorial: ReturnType<typeof useTutorial>
 let tile: VueWrapper
+let gameWindow: PromiseWithResolvers<void>
 
 enableAutoUnmount(afterEach)
 
 beforeEach(async () => {
   vi.useFakeTimers()
   frontend.openOnboardingGame.mockResolvedValue(ids)
+  gameWindow = Promise.withResolvers()
+  windows.onClosed.mockReturnValue(gameWindow.promise)
   tutorial = useTutorial()
   tutorial.offerTutorial()
   await pass(3000)
@@ -95,6 +98,14 @@ test('Vexa leads from the greeting through a win, a loss and a draw', async () =
   expect([useTooltips().onboardingTooltipLabel, document.body.className]).toEqual(['remote-user-joined', 'highlight'])
   const steps = mainMenu.trackOnboardingProgress.mock.calls.map(([{ action }]) => action)
   expect(steps).toEqual(['session/userAborted', 'session/gameClosed'])
+})
+
+test('the tutorial ends when its window closes by itself', async () => {
+  await greet()
+  await pass(1000)
+  gameWindow.resolve()
+  await pass(0)
+  expect(tutorial.onboardingManager).toMatchObject({ isGameWindowOpen: false, isActive: false })
 })
 
 test('a video that cannot be played does not hold up the tutorial', async () => {

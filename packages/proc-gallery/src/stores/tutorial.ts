@@ -132,9 +132,18 @@ export const useTutorial = defineStore('tutorial', {
       if (wid === undefined) return
       this.onboardingIds = { wid, bwid }
       this.onboardingManager.isGameWindowOpen = true
+      void this.watchGameWindow(bwid)
       track('session/gameWindowOpened')
       if (!isAlone()) this.enableTwoPlayer()
       this.checkWholeDisplayShared()
+    },
+
+    /** The window can also close by itself, as after a crash of its page. */
+    async watchGameWindow(bwid: number) {
+      await windows()
+        .onClosed(bwid)
+        .catch(() => {}) // It has closed already.
+      if (this.onboardingManager.isGameWindowOpen) this.closeOnboardingGame()
     },
 
     closeOnboardingGame(quiet?: boolean) {

@@ -28,7 +28,7 @@ export const voice = {
   members: fake<VoiceConference['members']>('members'),
   transcription: fake<VoiceConference['transcription']>('transcription'),
 }
-const windows = fake<ReturnType<typeof clients.windows>>('windows')
+export const windows = fake<ReturnType<typeof clients.windows>>('windows')
 export const windowCreation = fake<ReturnType<typeof clients.windowCreation>>('windowCreation')
 export const ownWindow = fake<typeof clients.ownWindow>('ownWindow')
 export const chatHub = fake<typeof clients.chatHub>('chatHub')
