@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { desktop, display } from '../testing/fake-desktop.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { ScreenBounds } from '../display/screen-bounds.ts'
 import { createFrontend, type Frontend } from './create-frontend.ts'
+import { HintWindow } from './hint-window.ts'
 
 let frontend: Frontend
 
@@ -105,6 +107,19 @@ test('there is one tutorial window at most, and none once it was closed', async 
   await frontend.tutorial.closeOnboardingGame()
   await third
   expect(desktop.kinds).toEqual(['settings'])
+})
+
+test('a hint whose window could not be created does not keep the next one from showing', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const scope = new Scope()
+  const hint = new HintWindow({ getZoomFactor: async () => 1 }, () => scope)
+  const show = () => hint.updateRemoteControlHint({ id: 0, visible: true, timeout: null, bounds: null })
+  desktop.brokenKind = 'remote-control-notification'
+  await show()
+  desktop.brokenKind = undefined
+  await show()
+  expect(desktop.find('remote-control-notification').isHidden).toBe(false)
+  scope.end()
 })
 
 test('only one confetti window is open at a time', async () => {

@@ -27,7 +27,7 @@ export class HintWindow {
   readonly #screenBounds: Pick<ScreenBounds, 'getZoomFactor'>
   readonly #sessionScope: () => Scope | undefined
   /** Resolves to nothing if the window couldn't be created. */
-  #window?: Promise<OpenWindow | undefined>
+  #window?: Promise<OpenWindow | void>
   #cancelHiding?: () => void
 
   constructor(screenBounds: Pick<ScreenBounds, 'getZoomFactor'>, sessionScope: () => Scope | undefined) {
@@ -41,8 +41,9 @@ export class HintWindow {
     if (this.#window || !scope || scope.hasEnded) return
     scope.add(() => (this.#window = undefined))
     this.#window = this.#create(scope).catch((error: unknown) => {
-      if (!scope.hasEnded) logger.report('Failed to create the remote-control hint', error)
-      return undefined
+      if (scope.hasEnded) return
+      this.#window = undefined // The next hint tries again.
+      logger.report('Failed to create the remote-control hint', error)
     })
   }
 
