@@ -26,6 +26,12 @@ export class TokenBucket {
     return isThere
   }
 
+  /** A full bucket is as good as a new one. */
+  isFull(now = performance.now()): boolean {
+    this.#fill(now)
+    return this.#left === this.#burst
+  }
+
   #fill(now: number): void {
     this.#left = Math.min(this.#burst, this.#left + ((now - this.#countedAt) / 1000) * this.#perSecond)
     this.#countedAt = now

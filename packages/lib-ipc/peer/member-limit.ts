@@ -1,4 +1,3 @@
-import { ensureValue } from '@orvelle/lib-base/ensure-value.ts'
 import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import { rootLogger } from '../logging/logger.ts'
 
@@ -12,6 +11,8 @@ const limits = {
   messages: { burst: 3000, perSecond: 500 },
   texts: { burst: 300, perSecond: 10 },
 }
+/** A longer message counts as several. The longest text that can be pasted comes in 500 messages of twice this length. */
+const charactersPerMessage = 16_000
 
 /** Drops what a member sends beyond any honest use, before it costs more than this look. */
 export class MemberLimit {
@@ -22,10 +23,21 @@ export class MemberLimit {
     this.#kind = kind
   }
 
-  allows(senderId: string): boolean {
-    const { burst, perSecond } = limits[this.#kind]
-    const isAllowed = ensureValue(this.#buckets, senderId, () => new TokenBucket(burst, perSecond)).take(1)
+  /** The bridge limits the length of what it passes on, so only messages on a direct channel need to tell theirs. */
+  allows(senderId: string, length = 0): boolean {
+    const isAllowed = this.#bucketOf(senderId).take(1 + length / charactersPerMessage)
     if (!isAllowed) logger.warn(`Dropped ${this.#kind} of a member who sends too many`, { senderId })
     return isAllowed
+  }
+
+  #bucketOf(senderId: string): TokenBucket {
+    const known = this.#buckets.get(senderId)
+    if (known) return known
+    // Each join has a new id. Those who have left, or are silent, need no bucket.
+    for (const [id, bucket] of this.#buckets) if (bucket.isFull()) this.#buckets.delete(id)
+    const { burst, perSecond } = limits[this.#kind]
+    const bucket = new TokenBucket(burst, perSecond)
+    this.#buckets.set(senderId, bucket)
+    return bucket
   }
 }

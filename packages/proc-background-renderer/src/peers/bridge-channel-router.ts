@@ -80,7 +80,7 @@ export class BridgeChannelRouter {
 
   #receive(text: string): void {
     const { jid, uid } = this.#member.user
-    if (!this.#limit.allows(jid)) return
+    if (!this.#limit.allows(jid, text.length)) return
     try {
       const envelope = parsePeerEnvelope(JSON.parse(text), jid)
       if (envelope) this.#onMessage(envelope)

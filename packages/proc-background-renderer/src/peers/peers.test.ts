@@ -79,6 +79,21 @@ test('input takes the direct channel while that takes it, and bounds always take
   expect([channel.close, close].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
 })
 
+test('a member can paste the longest text at once, but not fill a direct channel with long messages', () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const { receive, handled } = meetBob()
+  receive(out)
+  const { channel } = connections[0]!
+  const receiveDirectly = (times: number, length: number) => {
+    handled.mockClear()
+    const data = JSON.stringify({ msgPayload: out }).padEnd(length)
+    for (let count = 0; count < times; count++) channel.dispatchEvent(new MessageEvent('message', { data }))
+    return handled.mock.calls.length
+  }
+  expect(receiveDirectly(490, 33_000)).toBe(490)
+  expect(receiveDirectly(1000, 256_000)).toBeLessThan(100)
+})
+
 test('a channel that never opens is dropped and tried five times; one that opens renews the attempts', () => {
   const { receive } = meetBob()
   const talkFor = (seconds: number) => {
