@@ -153,7 +153,7 @@ test('remote values, pictures, API tokens and conference allocations come from t
   expect(await person.do(() => services.configuration.getUseFocusMode2024('ann'))).toBe(false)
   expect(await person.do(() => services.configuration.toDebugString())).toContain('focusMode2024 = oops\n')
 
-  const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
+  const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs='
   const address = await person.do(([user, picture]) => services.cloud.uplodUserImage(user, picture), [
     user,
     picture,

@@ -6,7 +6,7 @@ import { PairWindow } from './fixtures/meeting/pair-window.ts'
 import { openMeeting } from './fixtures/meeting/team.ts'
 
 const blue = 0x2040c0
-const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
+const picture = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs='
 
 test("two people sign up, meet and share a window through their team's server", async () => {
   const { members } = await openMeeting(['Ann', 'Bob'], { hasTeamServer: true })

@@ -119,6 +119,10 @@ const attempts: Record<string, Attempt> = {
 
   'replace a picture': (eve, { picture }) =>
     uploadString(pictureRef(eve.pictures, picture), 'data:image/png;base64,AAAA', 'data_url'),
+  'keep a picture that takes gigabytes to draw': (eve) => {
+    const huge = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAWdgAAFnY'
+    return uploadString(pictureRef(eve.pictures, `img/${eve.uid}/2026`), huge, 'data_url')
+  },
   "find a picture's address": (eve, { picture }) => getDownloadURL(pictureRef(eve.pictures, picture)),
 
   'see a picture by its name alone': visit(({ picture }) => `v0/b/orvelle/o/${encodeURIComponent(picture)}?alt=media`),
@@ -167,7 +171,7 @@ test('a stranger who knows every id gets nothing and changes nothing', async () 
   const config = await ann.call('getVideoServerConfig2', { 'orvelle-id': room.id })
   const { endpointId: endpoint } = (await config.json()) as { endpointId: string }
   const picture = `img/${ann.uid}/2026`
-  await uploadString(pictureRef(ann.pictures, picture), 'data:image/png;base64,iVBORw==', 'data_url')
+  await uploadString(pictureRef(ann.pictures, picture), 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAAB', 'data_url')
   const members = [ann.uid, bob.uid]
   cloud.documents.put('calls2/call', {
     createdBy: ann.uid,

@@ -8,7 +8,7 @@ export async function choosePicture(): Promise<ImageBitmap | undefined> {
   if (!file) return undefined
   const original = await createImageBitmap(new Blob([file])).catch(() => undefined)
   if (!original) {
-    showErrorBox("This file can't be used", 'Please choose a JPEG or PNG picture of at most 50 MB.')
+    showErrorBox("This file can't be used", 'Please choose a JPEG or PNG picture of at most 50 MB and 50 megapixels.')
     return undefined
   }
   const { width, height } = editedSize(original)
