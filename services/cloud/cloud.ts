@@ -120,7 +120,9 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
 
   const presence = new Presence(documents, realtime, circle, accounts)
   watchSessions(realtime, circle)
-  if (options.conferencePort) endCallsOfFormerMembers(documents, options.conferencePort, conference.key)
+  const stopRemovals = options.conferencePort
+    ? endCallsOfFormerMembers(store, documents, options.conferencePort, conference.key)
+    : undefined
   realtime.runAllOnDisconnect()
   const stopForgetting = forgetOldRecords(documents)
 
@@ -208,6 +210,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
       presence.end()
       stopForgetting()
       stopSending?.()
+      stopRemovals?.()
       store.close()
     },
   }

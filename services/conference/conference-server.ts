@@ -50,11 +50,15 @@ export class ConferenceServer {
     } else this.#cores.connectMember(access, request, socket, head)
   }
 
-  /** The cloud tells who has left a room for good. It takes a newer token to enter its conferences again. */
+  /**
+   * The cloud tells who has left a room for good, more than once. It takes a newer token to enter its conferences again.
+   */
   #remove(token = ''): boolean {
     const removal = readRemoval(token, this.#key)
     if (!removal) return false
-    this.#removals = [...this.#removals.filter(({ until }) => until > Date.now()), removal]
+    const isSame = ({ userId, conferences }: Removal) =>
+      userId === removal.userId && String(conferences) === String(removal.conferences)
+    this.#removals = [...this.#removals.filter((known) => known.until > Date.now() && !isSame(known)), removal]
     this.#cores.remove(removal)
     return true
   }

@@ -1,37 +1,71 @@
 import { SignedTokens } from '../accounts/signed-tokens.ts'
 import type { Documents } from '../documents/documents.ts'
+import type { Store } from '../store/store.ts'
 import { roomSchema } from './records.ts'
 
 /** A token is good for joining only, so that it is of no use to somebody who has left the room. */
 export const tokenSeconds = 5 * 60
+const betweenReportsMs = 5000
 
 /** The names of a room's two conferences, in their addresses. */
 export const conferencesOf = (room: string) => ({ capture: room, av: `av-${room}` })
 
-/** Tells our own conference server on this port who is no longer a member of a room. It ends their calls. */
-export function endCallsOfFormerMembers(documents: Documents, port: number, key: string): () => void {
+/** Somebody's leave of a room for good. */
+type Removal = {
+  userId: string
+  conferences: string[]
+  issuedAt: number
+}
+
+/**
+ * Tells our own conference server on this port who is no longer a member of a room. It ends their calls and refuses
+ * their tokens. Each service can die at any moment, so a removal is stored with the room's change, and repeated until
+ * the last of those tokens has run out. Returns the function that stops it.
+ */
+export function endCallsOfFormerMembers(store: Store, documents: Documents, port: number, key: string): () => void {
   const tokens = new SignedTokens(key)
-  return documents.watch('orvelles', (changes) => {
+  const removals = store.map<Removal>('removals')
+  let isStopped = false
+
+  const report = async (id: string, removal: Removal) => {
+    const isDone = await tell(port, tokens.sign({ use: 'removal', ...removal }, tokenSeconds))
+    const isOver = removal.issuedAt + tokenSeconds * 1000 < Date.now()
+    if (isDone && isOver && !isStopped && removals.get(id) === removal) removals.delete(id)
+  }
+  const reportAll = () => {
+    for (const [id, removal] of removals) void report(id, removal)
+  }
+  const stopWatching = documents.watch('orvelles', (changes) => {
     for (const { before, after } of changes) {
       const members = after?.as(roomSchema)?.members ?? []
       for (const userId of before?.as(roomSchema)?.members ?? []) {
         if (members.includes(userId)) continue
-        const conferences = Object.values(conferencesOf(before!.id))
-        const removal = { use: 'removal', userId, conferences, issuedAt: Date.now() }
-        tell(port, tokens.sign(removal, tokenSeconds)).catch((error: unknown) =>
-          console.error(`${userId} may still be in a call of a room that they have left:`, error),
-        )
+        const removal = { userId, conferences: Object.values(conferencesOf(before!.id)), issuedAt: Date.now() }
+        removals.set(`${before!.id}/${userId}`, removal)
+        void report(`${before!.id}/${userId}`, removal)
       }
     }
   })
+  reportAll()
+  const timer = setInterval(reportAll, betweenReportsMs).unref()
+  return () => {
+    isStopped = true
+    stopWatching()
+    clearInterval(timer)
+  }
 }
 
-async function tell(port: number, token: string): Promise<void> {
+/** Returns whether nobody with that token is in a call any more. A server that is busy hears it again. */
+async function tell(port: number, token: string): Promise<boolean> {
   try {
-    const answer = await fetch(`http://127.0.0.1:${port}/removal`, { headers: { Authorization: token } })
-    if (!answer.ok) throw new Error(`The conference server answers with status ${answer.status}`)
+    const answer = await fetch(`http://127.0.0.1:${port}/removal`, {
+      headers: { Authorization: token },
+      signal: AbortSignal.timeout(betweenReportsMs),
+    })
+    if (!answer.ok) console.error(`The conference server refuses a removal with status ${answer.status}`)
+    return answer.ok
   } catch (error) {
     const { code } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException
-    if (code !== 'ECONNREFUSED') throw error // Where no server runs, there is no call.
+    return code === 'ECONNREFUSED' // Where no server runs, there is no call.
   }
 }
