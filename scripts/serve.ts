@@ -14,7 +14,10 @@ if (args.length === 0 || args.includes('--help')) {
 try {
   const options = await readOptions(args)
   await serve(options)
-  log(`Open TCP port ${options.port} and UDP ports ${options.mediaPorts} of ${options.mediaAddress}.`)
+  log(`Open TCP port ${options.port}.`)
+  if (!options.conferenceUrl) {
+    log(`Open UDP ports ${options.mediaPorts} of ${options.mediaAddress}, enough for ${options.callers} people in calls.`)
+  }
   log(`Members set serverUrl to ${options.origin}`)
   // Whoever reads the outbox can reset any password, so its address doesn't belong into a log.
   const outbox = path.join(options.folder, 'outbox-address')

@@ -65,6 +65,8 @@ export async function readOptions(args: string[]) {
     folder: path.resolve(values.folder),
     mediaAddress: await findMediaAddress(values['media-address'], address.hostname),
     mediaPorts: values['media-ports'],
+    /** How many people the media ports carry at a time. */
+    callers: Math.floor((lastPort - firstPort + 1) / 2),
     conferenceUrl,
     smtp: values.smtp,
     mailFrom: values['mail-from'] ?? `orvelle@${address.hostname}`,

@@ -2,6 +2,7 @@ import { type ClientRequest, type IncomingMessage, request, type ServerResponse 
 import { createServer, type Server } from 'node:https'
 import { type Duplex, pipeline } from 'node:stream'
 import type { Certificate } from './follow-certificate.ts'
+import { limitIdleConnections } from './limit-idle-connections.ts'
 
 export interface ServicePorts {
   cloud: number
@@ -13,7 +14,9 @@ const conferencePaths = /^\/((capture|av)\/(xmpp-websocket|config\.js|_unlock)|c
 
 /** Ends TLS and passes each request on to the service on this machine that it is for. */
 export function createProxy(tls: Certificate, ports: ServicePorts): Server {
-  return createServer({ ...tls, noDelay: true })
+  const server = createServer({ ...tls, noDelay: true })
+  limitIdleConnections(server)
+  return server
     .on('request', (asked, response) => passRequest(asked, response, forward(asked, ports)))
     .on('upgrade', (asked, socket, head) => passUpgrade(socket, head, forward(asked, ports)))
 }
