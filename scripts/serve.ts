@@ -16,7 +16,9 @@ try {
   await serve(options)
   log(`Open TCP port ${options.port}.`)
   if (!options.conferenceUrl) {
-    log(`Open UDP ports ${options.mediaPorts} of ${options.mediaAddress}, enough for ${options.callers} people in calls.`)
+    log(
+      `Open UDP ports ${options.mediaPorts} of ${options.mediaAddress}, enough for ${options.callers} people in calls.`,
+    )
   }
   log(`Members set serverUrl to ${options.origin}`)
   // Whoever reads the outbox can reset any password, so its address doesn't belong into a log.

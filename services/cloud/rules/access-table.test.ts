@@ -171,7 +171,11 @@ test('a stranger who knows every id gets nothing and changes nothing', async () 
   const config = await ann.call('getVideoServerConfig2', { 'orvelle-id': room.id })
   const { endpointId: endpoint } = (await config.json()) as { endpointId: string }
   const picture = `img/${ann.uid}/2026`
-  await uploadString(pictureRef(ann.pictures, picture), 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAAB', 'data_url')
+  await uploadString(
+    pictureRef(ann.pictures, picture),
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAAB',
+    'data_url',
+  )
   const members = [ann.uid, bob.uid]
   cloud.documents.put('calls2/call', {
     createdBy: ann.uid,
