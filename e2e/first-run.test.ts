@@ -159,6 +159,7 @@ test('people sign in through the Google and single sign-on pages, and follow an 
   await desk.openLink(`orvelle://invite/Kitchen/${invite.id}`)
   await input.click(mainMenu.getByText('Continue with Tolvane'))
   await createAccount('/tolvane/', 'Carol')
+  await input.dismiss('Orvelle invite')
   await seesRoom(desk, 'Kitchen')
   await signOut(desk)
 

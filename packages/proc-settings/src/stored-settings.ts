@@ -45,6 +45,7 @@ const localAppSettings = v.object({
   numTimesShownSharingOverlay: count,
   numTimesShownOnboarding: count,
   pendingAppURLs: v.fallback(v.array(v.string()), () => []),
+  agreedInvites: v.fallback(v.array(v.string()), () => []),
   keyboardShortcutsEnabled: flag(true),
   hasSeenWhatsNew: v.fallback(v.record(v.string(), v.boolean()), () => ({})),
   compactUiOnShare: flag(false),

@@ -37,6 +37,8 @@ export interface LocalAppSettings {
   numTimesShownSharingOverlay: number
   numTimesShownOnboarding: number
   pendingAppURLs: string[]
+  /** The ids of those invites among them that the user has made or pasted, and needn't be asked about. */
+  agreedInvites: string[]
   keyboardShortcutsEnabled: boolean
   /** By version. */
   hasSeenWhatsNew: Record<string, boolean>

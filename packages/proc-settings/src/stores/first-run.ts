@@ -34,7 +34,7 @@ export const useFirstRun = defineStore('first-run', {
     reset() {
       verificationWait?.end()
       useAccount().isEmailVerified = false
-      usePreferences().localAppSettings.activePermissionsCheck = null
+      usePreferences().updateLocalAppSettings({ activePermissionsCheck: null, agreedInvites: [] })
       this.$reset()
     },
 

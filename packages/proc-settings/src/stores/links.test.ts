@@ -56,6 +56,21 @@ test.each([
 )
 
 test.each([
+  ['was opened before the start was over asks', () => {}, 1],
+  ['the user has pasted does not ask', () => useLinks().deferInvite({ id: 'id', link: invite }), 0],
+])('an invite that %s before it makes the user a member', async (_name, prepare, questions) => {
+  vi.mocked(cloud().findInvitedOrvelle).mockResolvedValue('cellar')
+  vi.mocked(collection().realOrvelles).mockResolvedValue([])
+  vi.mocked(collection().orvelles).mockResolvedValue([])
+  vi.mocked(cloud().applyOrvelleInvite).mockResolvedValue({})
+  vi.mocked(desktop.showMessageBox).mockResolvedValue({ response: 1, checkboxChecked: false })
+  prepare()
+  await useLinks().handleAppURL({ url: invite, suppressAutoJoin: true })
+  expect(desktop.showMessageBox).toHaveBeenCalledTimes(questions)
+  expect(cloud().applyOrvelleInvite).toHaveBeenCalledTimes(1 - questions)
+})
+
+test.each([
   ['a stranger', 'not-requested', undefined, { boxes: 1, questions: 0, calls: 0 }],
   ['a collaborator', 'accepted', undefined, { boxes: 0, questions: 0, calls: 1 }],
   ['a collaborator during a session', 'accepted', 'lounge', { boxes: 0, questions: 1, calls: 1 }],

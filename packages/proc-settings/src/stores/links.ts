@@ -64,6 +64,12 @@ export const useLinks = defineStore('links', {
       usePreferences().localAppSettings.pendingAppURLs.push(url)
     },
 
+    /** For an invite that the user has made or pasted during the first run. */
+    deferInvite({ id, link }: InviteLink) {
+      usePreferences().localAppSettings.agreedInvites.push(id)
+      this.deferAppURL(link)
+    },
+
     /** Invites among them start no session. A link that still can't be handled goes back into the list. */
     dealWithPendingAppURLs() {
       const urls = usePreferences().localAppSettings.pendingAppURLs.splice(0)
@@ -101,7 +107,7 @@ export const useLinks = defineStore('links', {
     async joinOrvelleViaInviteURL(link: AppLink & { urlType: 'invite'; isValid: true }, suppressAutoJoin = false) {
       const { name, inviteId, isSlackLink = false } = link
       logger.info('Joining Orvelle via invite URL', { isSlackLink })
-      if (!suppressAutoJoin && !(await agreesToJoin(name, inviteId))) {
+      if (!(await agreesToJoin(name, inviteId, !suppressAutoJoin))) {
         return logger.info('User does not want to join the Orvelle. Ignoring invite URL.')
       }
       const isListed = (await collection().orvelles()).some((entry) => entry.name === name)
@@ -159,15 +165,20 @@ export const useLinks = defineStore('links', {
   },
 })
 
-/** Any web page can open a link. So the user is asked before a session is left, and before the first join of a room. */
-async function agreesToJoin(linkedName: string, inviteId: string): Promise<boolean> {
+/** Any web page can open a link. So the user is asked before a session is left, and before becoming a member of a room. */
+async function agreesToJoin(linkedName: string, inviteId: string, startsSession: boolean): Promise<boolean> {
+  const { localAppSettings } = usePreferences()
+  if (localAppSettings.agreedInvites.includes(inviteId)) {
+    localAppSettings.agreedInvites = localAppSettings.agreedInvites.filter((id) => id !== inviteId)
+    return true
+  }
   const name = linkedName.replaceAll(/\s+/g, ' ').slice(0, longestShownName)
   const [activeId, invitedId, rooms] = await Promise.all([
     useSession().findActiveOrvelle(),
     logger.errorIfFails('Failed to look up an invite', cloud().findInvitedOrvelle(inviteId)),
     collection().realOrvelles(),
   ])
-  if (activeId !== null) {
+  if (startsSession && activeId !== null) {
     return activeId === invitedId || agreesTo(`Do you want to switch to Orvelle "${name}"?`, 'Orvelle invite')
   }
   // An invite that doesn't exist is refused by the cloud.

@@ -60,7 +60,7 @@ export const useWelcome = defineStore('welcome', {
         return
       }
       onboarding.trackOnboardingProgress({ action: 'app/enteredJoinLink' })
-      links.deferAppURL(`https://${installation().settings.joinHost}/onboarding/${inviteId}`)
+      links.deferInvite({ id: inviteId, link: `https://${installation().settings.joinHost}/onboarding/${inviteId}` })
       onboarding.onUserCompletedAppOnboarding()
       await useFirstRun().gotoNextOnboardingStage()
     },
@@ -93,6 +93,6 @@ export const useWelcome = defineStore('welcome', {
 async function deferInviteTo(orvelle: OrvelleRecord): Promise<boolean> {
   const links = useLinks()
   const invite = await links.generateInviteLink(orvelle)
-  if (invite) links.deferAppURL(invite.link)
+  if (invite) links.deferInvite(invite)
   return invite !== undefined
 }
