@@ -188,6 +188,22 @@ test('a room is deleted when its last member leaves', async () => {
   expect([late.status, await late.json()]).toEqual([404, { error: 'This invite is not valid any more' }])
 })
 
+test('who leaves a room for good on one device is asked to leave its call on the others, and stays a member until then', async () => {
+  const { people, cloud } = await startTestCloud()
+  const [ann, bob] = (await people('Ann', 'Bob')) as [Person, Person]
+  const { id } = await makeRoom([ann, bob])
+  const entry = ref(ann.realtime, `orvelle-sessions/${id}/active/a1`)
+  await set(entry, { uid: ann.uid, deviceId: 'laptop' })
+  await set(ref(bob.realtime, `orvelle-sessions/${id}/active/b1`), { uid: bob.uid, deviceId: 'desk' })
+  const removed = ann.call('removeMemberFromOrvelle', { 'orvelle-id': id }, {})
+  const request = { action: 'leave-session', uid: ann.uid, deviceId: 'laptop', actedOn: false }
+  await expect.poll(() => cloud.documents.get(`user-management/${ann.uid}`)?.data.requests).toEqual([request])
+  expect(cloud.documents.get(`orvelles/${id}`)?.data.members).toEqual([ann.uid, bob.uid])
+  await set(entry, null)
+  await removed
+  expect(cloud.documents.get(`orvelles/${id}`)?.data.members).toEqual([bob.uid])
+})
+
 test('two transactions on one value lose nothing', async () => {
   const cloud = await startTestCloud()
   const [ann, bob] = (await cloud.people('Ann', 'Bob')) as [Person, Person]

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { SignedTokens } from '../accounts/signed-tokens.ts'
 import { Documents } from '../documents/documents.ts'
 import { Store } from '../store/store.ts'
@@ -11,6 +11,8 @@ import { makeFolder } from '../testing/test-cloud.ts'
 import { endCallsOfFormerMembers } from './conferences.ts'
 
 test('the conference server learns of a removal although both services died at that moment', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
   const file = join(makeFolder(), 'cloud.sqlite')
   const told: unknown[] = []
   let isDying = true
@@ -38,6 +40,7 @@ test('the conference server learns of a removal although both services died at t
   first.documents.put(`orvelles/${id}`, room)
   const asked = once(server, 'request')
   first.documents.patch(`orvelles/${id}`, { members: ['ann'] })
+  vi.advanceTimersByTime(15_000)
   await asked
   first.end()
   isDying = false

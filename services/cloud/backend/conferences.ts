@@ -6,6 +6,8 @@ import { roomSchema } from './records.ts'
 /** A token is good for joining only, so that it is of no use to somebody who has left the room. */
 export const tokenSeconds = 5 * 60
 const betweenReportsMs = 5000
+/** Time to leave the conferences properly. A connection that is closed before looks like a failure. */
+const graceMs = 10_000
 
 /** The names of a room's two conferences, in their addresses. */
 export const conferencesOf = (room: string) => ({ capture: room, av: `av-${room}` })
@@ -28,9 +30,10 @@ export function endCallsOfFormerMembers(store: Store, documents: Documents, port
   let isStopped = false
 
   const report = async (id: string, removal: Removal) => {
+    const ageMs = Date.now() - removal.issuedAt
+    if (ageMs < graceMs) return
     const isDone = await tell(port, tokens.sign({ use: 'removal', ...removal }, tokenSeconds))
-    const isOver = removal.issuedAt + tokenSeconds * 1000 < Date.now()
-    if (isDone && isOver && !isStopped && removals.get(id) === removal) removals.delete(id)
+    if (isDone && ageMs > tokenSeconds * 1000 && !isStopped && removals.get(id) === removal) removals.delete(id)
   }
   const reportAll = () => {
     for (const [id, removal] of removals) void report(id, removal)
@@ -40,9 +43,8 @@ export function endCallsOfFormerMembers(store: Store, documents: Documents, port
       const members = after?.as(roomSchema)?.members ?? []
       for (const userId of before?.as(roomSchema)?.members ?? []) {
         if (members.includes(userId)) continue
-        const removal = { userId, conferences: Object.values(conferencesOf(before!.id)), issuedAt: Date.now() }
-        removals.set(`${before!.id}/${userId}`, removal)
-        void report(`${before!.id}/${userId}`, removal)
+        const conferences = Object.values(conferencesOf(before!.id))
+        removals.set(`${before!.id}/${userId}`, { userId, conferences, issuedAt: Date.now() })
       }
     }
   })

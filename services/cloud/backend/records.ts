@@ -89,4 +89,6 @@ export const endpointsSchema = v.record(
 )
 
 /** The record of a room's running session. */
-export const sessionSchema = v.object({ active: v.optional(v.record(v.string(), v.object({ uid: shortText }))) })
+export const sessionSchema = v.object({
+  active: v.optional(v.record(v.string(), v.object({ uid: shortText, deviceId: v.optional(v.unknown()) }))),
+})
