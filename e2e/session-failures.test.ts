@@ -33,12 +33,12 @@ async function expectAllBack(): Promise<void> {
   await expectInRecord(team, [])
 }
 
-/** Waits for the box that says that the server can't be reached, and confirms it. */
-async function confirmErrorBox({ input }: Member): Promise<void> {
-  const isShown = async () => (await input.shownWindows()).includes("We're unable to reach the Orvelle server")
-  await expect.poll(isShown).toBe(true)
-  await input.press('Return')
-  await expect.poll(isShown).toBe(false)
+/** Confirms what the application says of a lost call, and waits until these members are in it again, which is muted. */
+async function expectBackInCall(...members: Member[]): Promise<void> {
+  await Promise.all(members.map(({ input }) => input.dismiss("We're unable to reach the Orvelle server")))
+  await expectInRecord(team, ['Ann', 'Bob'])
+  await Promise.all(members.map((member) => member.click('Unmute')))
+  await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann'])])
 }
 
 /** Sends the signal to the server on that port, and to those that wait to take over from it. */
@@ -100,7 +100,7 @@ test('a session window that crashes takes its session along, also at any point o
   await expectAllBack()
 }, 300_000)
 
-test('a member whose machine stands still for a moment stays, and after a while is gone', async () => {
+test('a member whose machine stands still for a moment stays, and after a while is gone and comes back', async () => {
   expectErrors(...brokenConnection)
   await meet()
   bob.signal('SIGSTOP')
@@ -114,18 +114,18 @@ test('a member whose machine stands still for a moment stays, and after a while 
     .poll(() => tiles.count())
     .toBe(1)
     .finally(() => bob.signal('SIGCONT'))
-  await expectBackInMainMenu(bob)
-  await confirmErrorBox(bob)
-  await ann.leave()
+  await expectBackInCall(bob)
+  await Promise.all([ann.leave(), bob.leave()])
   await expectAllBack()
 }, 300_000)
 
-test('a lost conference server ends the session', async () => {
+test('a call comes back after its conference server was lost', async () => {
   expectErrors(...brokenConnection)
   await meet()
-  signalServer(team.office.conferencePort, 'SIGKILL')
+  signalServer(team.office.conferencePort, 'SIGKILL') // The applications start it again.
+  await expectBackInCall(ann, bob)
+  await Promise.all([ann.leave(), bob.leave()])
   await expectAllBack()
-  await Promise.all(team.members.map(confirmErrorBox))
 }, 300_000)
 
 test('without the cloud a call goes on and can be left, and who stays is back in the record afterwards', async () => {

@@ -102,15 +102,15 @@ test('a refused join fails with its reason', async () => {
 })
 
 test.each([
-  ['the server', () => library.connections[0]!.fire('connection.connectionDisconnected', 'gone')],
-  ['the bridge', () => conferences()[0]!.fire('conference.failed', 'conference.videobridgeNotAvailable')],
-  ['the right to stay', () => conferences()[0]!.fire('conference.kicked', undefined, 'kicked')],
-])('the loss of %s ends the capture and the session', async (_what, lose) => {
+  ['the server', () => library.connections[0]!.fire('connection.connectionDisconnected', 'gone'), false],
+  ['the bridge', () => conferences()[0]!.fire('conference.failed', 'conference.videobridgeNotAvailable'), false],
+  ['the right to stay', () => conferences()[0]!.fire('conference.kicked', undefined, 'kicked'), true],
+])('the loss of %s ends the capture and the session', async (_what, lose, wasRemoved) => {
   vi.spyOn(console, 'error').mockReturnValue()
   await open()
   lose()
   await nextTask()
-  expect(session.backendDisconnect).toHaveBeenCalledOnce()
+  expect(session.backendDisconnect).toHaveBeenCalledExactlyOnceWith(wasRemoved)
   expect(library.tracks.find((track) => track.isVideoTrack())!.isLive).toBe(false)
   await room.leave()
   expect(conferences()[0]!.listenerCount).toBe(0)

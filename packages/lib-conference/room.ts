@@ -155,7 +155,7 @@ export class Room implements PartsRoom {
     const onRemoved = (reason: string) => {
       isOver = true
       // The library leaves after this event, and must do so before the parts close their devices.
-      queueMicrotask(() => this.#onLost(stay, reason))
+      queueMicrotask(() => this.#onLost(stay, reason, true))
     }
     listen(scope, conference, 'conference.left', () => onRemoved('left'))
     listen(scope, conference, 'conference.kicked', (_actor, reason) => onRemoved(reason ?? 'kicked'))
@@ -190,11 +190,11 @@ export class Room implements PartsRoom {
   }
 
   /** The room never reconnects: the session ends, and with it both conferences. */
-  #onLost(stay: Scope, reason?: string): void {
+  #onLost(stay: Scope, reason?: string, wasRemoved = false): void {
     if (stay.hasEnded) return
     this.logger.info('Unexpected server disconnect. Leaving conference.', { reason })
     stay.end(new Error(`The conference was lost: ${reason}`))
-    this.#tellSession((session) => session.backendDisconnect())
+    this.#tellSession((session) => session.backendDisconnect(wasRemoved))
   }
 
   #tellSession(tell: (session: ReturnType<RoomSetup['session']>) => Promise<void>): void {

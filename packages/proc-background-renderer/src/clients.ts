@@ -2,6 +2,7 @@ import { appService } from '@orvelle/lib-ipc/contracts/app-service.ts'
 import { browserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { clipboardKeeper } from '@orvelle/lib-ipc/contracts/clipboard-keeper.ts'
 import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
+import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-service.ts'
 import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
 import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
@@ -15,6 +16,7 @@ import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 export const app = createProxy(desktopAppService)
 export const clipboards = createProxy(clipboardKeeper)
 export const creation = createProxy(windowCreationService)
+export const desktop = createProxy(desktopRemoteService)
 export const machine = createProxy(appService)
 export const menu = createProxy(menuServiceIpc)
 export const native = createProxy(orvelleNative)

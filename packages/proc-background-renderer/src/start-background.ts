@@ -1,5 +1,4 @@
 import { analytics } from '@orvelle/lib-ipc/contracts/analytics.ts'
-import { desktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { featureFlags } from '@orvelle/lib-ipc/contracts/feature-flags.ts'
 import { frontendController } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
 import { inspectorInfos } from '@orvelle/lib-ipc/contracts/inspector-infos.ts'
@@ -12,11 +11,10 @@ import { websocketFactory } from '@orvelle/lib-ipc/contracts/websocket-factory.t
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
-import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
-import { app, creation, menu, screen } from './clients.ts'
+import { app, creation, desktop, menu, screen } from './clients.ts'
 import { auth } from './cloud/firebase-app.ts'
 import { startCloudServices } from './cloud/start-cloud-services.ts'
 import { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
@@ -37,7 +35,7 @@ const logger = rootLogger.namespace('setup')
 
 /** Starts the background process, from choosing a display to opening the Main Menu. */
 export async function startBackground(logIntake: TolvaneService): Promise<void> {
-  const options = startOptions(await createProxy(desktopRemoteService).getArgv())
+  const options = startOptions(await desktop.getArgv())
   const [display, displays] = await Promise.all([startingDisplay(options.displayIndex), monitorDisplays()])
   const screenBounds = await ScreenBounds.forDisplay(display)
   await screenBounds.setCurrentDisplay()

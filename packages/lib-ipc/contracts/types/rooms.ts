@@ -51,6 +51,7 @@ export type SessionStartedBy =
   | 'invite-link-slack'
   | 'start-session-from-menubar'
   | 'switch-session-from-menubar'
+  | 'connection-restored'
 
 export interface OrvelleJoinRequest {
   orvelle: OrvelleRecord

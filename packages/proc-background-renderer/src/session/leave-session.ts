@@ -5,6 +5,7 @@ import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts
 import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { MetricSteps } from '../telemetry/compose-metrics.ts'
+import type { ComeBack } from './come-back.ts'
 import type { Feedback } from './feedback.ts'
 import { dateOf } from './membership/membership-record.ts'
 import type { Session } from './session.ts'
@@ -20,6 +21,7 @@ export interface LeaveDeps {
   menu: Pick<MenuServiceIpc, 'showLobbyTopMenu'>
   feedback: Pick<Feedback, 'maybeCollectUserFeedback'>
   metrics: Pick<MetricSteps, 'interrupted' | 'left'>
+  comeBack: Pick<ComeBack, 'afterLossOf'>
 }
 
 /** The one sequence in which every session ends. It runs to its end, whichever step fails. */
@@ -40,7 +42,7 @@ export class SessionLeaver {
   }
 
   /** Both conferences may report the same loss. */
-  async backendDisconnect(): Promise<void> {
+  async backendDisconnect(wasRemoved = false): Promise<void> {
     const session = this.#deps.sessions.current
     if (!session || session.scope.hasEnded) return
     this.#deps.metrics.interrupted()
@@ -49,6 +51,10 @@ export class SessionLeaver {
     await this.leaveSession(true)
     await logger.errorIfFails('Failed to leave in response to error: we encountered another error.', () =>
       session.window.interrupted(),
+    )
+    // The caller doesn't wait for the network.
+    void logger.errorIfFails('Failed to return to a lost call', () =>
+      this.#deps.comeBack.afterLossOf(session, wasRemoved),
     )
   }
 

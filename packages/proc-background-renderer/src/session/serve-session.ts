@@ -12,7 +12,7 @@ import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { pageChannel } from '@orvelle/lib-ipc/process/page-channel.ts'
 import { getTimingsCapture } from '@orvelle/lib-ipc/timings/get-timings-capture.ts'
 import { surfacesChannel } from '@orvelle/lib-surfaces/surface-state.ts'
-import { menu, native } from '../clients.ts'
+import { desktop, menu, native } from '../clients.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import { auth } from '../cloud/firebase-app.ts'
 import type { FirebaseService } from '../cloud/firebase-service.ts'
@@ -33,6 +33,7 @@ import { composeMetrics } from '../telemetry/compose-metrics.ts'
 import type { TolvaneService } from '../telemetry/tolvane-service.ts'
 import { LocalTerminals } from '../terminals/local-terminals.ts'
 import { Viewing } from '../viewing/viewing.ts'
+import { ComeBack } from './come-back.ts'
 import { composePeer } from './compose-peer.ts'
 import { composeSharing } from './compose-sharing.ts'
 import { Feedback } from './feedback.ts'
@@ -64,12 +65,8 @@ export function serveSession(surroundings: SessionSurroundings) {
   const following = new Following(sessions, events)
   const chat = new ChatRelay(new ChatHubClient<'background'>(), conferences)
   const transcription = new Transcription({ events, conferences, shouldAutoStartTranscription })
-  const feedback = new Feedback({
-    cloud,
-    frontend: frontend.dialogRequests,
-    logIntake,
-    signedInUid: () => auth.currentUser?.uid,
-  })
+  const signedInUid = () => auth.currentUser?.uid
+  const feedback = new Feedback({ cloud, frontend: frontend.dialogRequests, logIntake, signedInUid })
 
   const reader = new WindowReader(pageChannel()!, getTimingsCapture())
   const shares = new LocalShares(reader)
@@ -143,6 +140,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     menu,
     feedback,
     metrics: telemetry.steps,
+    comeBack: new ComeBack({ desktop, sessionWindows: frontend.sessionWindows, signedInUid }),
   })
   const localWindows = composeLocalWindows({ reader, shares, native })
   const entry = bridgeEntry({

@@ -72,7 +72,9 @@ function setUp() {
     control: { begin() {} },
     viewing: { startSession() {} },
   })
-  const leaver = new SessionLeaver({ sessions, conferences, menu, feedback, metrics, native: { leaveOrvelle: step() } })
+  const comeBack = { afterLossOf: step() }
+  const native = { leaveOrvelle: step() }
+  const leaver = new SessionLeaver({ sessions, conferences, menu, feedback, metrics, native, comeBack })
   return {
     sessions,
     database,
@@ -83,6 +85,7 @@ function setUp() {
     transcription,
     starter,
     leaver,
+    comeBack,
     getVideoServerConfig,
     shouldAutoStartTranscription,
     monitorCallQuality,
@@ -171,6 +174,7 @@ test('two lost conferences and a click make one leave, without a request for fee
   await Promise.all([app.leaver.backendDisconnect(), app.leaver.backendDisconnect(), app.leaver.leaveSession()])
   expect(app.conferences.leave).toHaveBeenCalledOnce()
   expect(gallery.interrupted).toHaveBeenCalledOnce()
+  expect(app.comeBack.afterLossOf).toHaveBeenCalledOnce()
   expect(app.feedback.maybeCollectUserFeedback).not.toHaveBeenCalled()
 })
 

@@ -2,6 +2,7 @@ import { Scope } from '@orvelle/lib-base/scope.ts'
 import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { BackendRole, type CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
+import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import {
   SessionConnectionState,
@@ -11,6 +12,11 @@ import {
 import type { SessionDB } from './membership/session-db.ts'
 import { localUserOf } from './session-users.ts'
 
+const longestNapMs = 60_000
+
+/** Grows while the machine sleeps, since only the clock goes on then. */
+const sleptMs = () => Date.now() - performance.now()
+
 /** The state of one stay in a room, from the start of the join to the end of the leave. */
 export class Session implements SessionInProgress {
   /** Ends when the leave begins. */
@@ -19,6 +25,7 @@ export class Session implements SessionInProgress {
   readonly joining = this.scope.child()
   readonly orvelle: OrvelleRecord
   readonly profile: UserProfile
+  readonly settings: LocalAppSettings
   readonly localUser: SessionUser
   /** What each conference last reported of each member, by endpoint id. */
   readonly participants = {
@@ -36,19 +43,27 @@ export class Session implements SessionInProgress {
   hasJoined = false
   /** A conference has lost its server. */
   isInterrupted = false
+  /** The configuration script of the conference server. */
+  configAddress?: string
   /** Starts the time limit of the join anew. Set while the conferences are opening. */
   onJoinStep?: () => void
   #window?: ReturnType<typeof galleryClient>
+  readonly #sleptBeforeMs = sleptMs()
 
-  constructor(profile: UserProfile, orvelle: OrvelleRecord, deviceId: string) {
+  constructor(profile: UserProfile, orvelle: OrvelleRecord, settings: LocalAppSettings, deviceId: string) {
     this.profile = profile
     this.orvelle = orvelle
+    this.settings = settings
     this.localUser = localUserOf(profile, deviceId)
   }
 
   get state(): SessionConnectionState {
     if (this.scope.hasEnded) return SessionConnectionState.DISCONNECTING
     return this.hasJoined ? SessionConnectionState.CONNECTED : SessionConnectionState.CONNECTING
+  }
+
+  get hasSlept(): boolean {
+    return sleptMs() - this.#sleptBeforeMs > longestNapMs
   }
 
   /** The session window's service; throws if there is no such window. */

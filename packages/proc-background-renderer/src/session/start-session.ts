@@ -68,7 +68,7 @@ export class SessionStarter {
       span.abort(AbortReason.SESSION_IN_PROGRESS)
       throw new Error('[SessionAPI] Requested to start new session but there is an existing one in progress')
     }
-    const session = (sessions.current = new Session(profile, orvelle, deviceId()))
+    const session = (sessions.current = new Session(profile, orvelle, settings, deviceId()))
     const { scope } = session
     metrics.begin(session)
     session.inlineWindowControls = configuration.inlineControlsAreEnabled(profile.uid)
@@ -80,6 +80,7 @@ export class SessionStarter {
       await scope.wait(sharing.begin(session, settings))
       control.begin(session)
       const config = await scope.wait(this.#fetchConfig(session, span))
+      session.configAddress = config.avConfigJsUrl
       session.joining.after(slowJoinMs, () => {
         logger.report(`Taking longer than ${slowJoinMs}ms to join session`, undefined, {}, LogLevel.Warn)
         span.warn(`Join has taken longer than ${slowJoinMs}ms`)

@@ -118,12 +118,11 @@ test('a slow leave runs once, and reports repeated requests and its slowness', a
 
 test('a lost connection ends the chat, the tutorial and the window, and no leave follows', async () => {
   appear()
-  desktop.showErrorBox.mockReturnValue(new Promise(() => {}))
   useCall().interrupted()
   await useCall().leave()
   expect(chatHub.send.mock.calls).toEqual([['session-ended']])
   expect(frontend.closeOnboardingGame).toHaveBeenCalledOnce()
-  expect(desktop.showErrorBox).toHaveBeenCalledBefore(frontend.closeSharingWindow)
+  expect(frontend.closeSharingWindow).toHaveBeenCalledOnce()
   expect(session.leaveSession).not.toHaveBeenCalled()
   expect(mainMenu.showFeedbackBanner).not.toHaveBeenCalled()
 })

@@ -103,14 +103,12 @@ export const useCall = defineStore('call', {
       }
     },
 
-    /** The session has lost its servers and has left by itself. */
+    /** The session has lost its servers and has left by itself. It also tells the user. */
     interrupted() {
       this.leaveInProgress = true
       useStay().scope.end()
       void useChat().endChat()
       stopActivities()
-      const { title, message: content } = unreachable
-      logger.warnIfFails('Failed to show the lost connection', () => desktop().showErrorBox({ title, content }))
       logger.warnIfFails('Failed to close the window', () => this.closeWindow())
     },
 
