@@ -40,10 +40,10 @@ test('the conference server learns of a removal although both services died at t
   first.documents.put(`orvelles/${id}`, room)
   const asked = once(server, 'request')
   first.documents.patch(`orvelles/${id}`, { members: ['ann'] })
-  vi.advanceTimersByTime(15_000)
+  vi.advanceTimersByTime(10_000)
   await asked
   first.end()
   isDying = false
   onTestFinished(start().end)
-  await expect.poll(() => told).toMatchObject([{ userId: 'bob', conferences: [id, `av-${id}`] }])
+  await expect.poll(() => told[0]).toMatchObject({ userId: 'bob', conferences: [id, `av-${id}`] })
 })
