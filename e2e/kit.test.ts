@@ -83,8 +83,9 @@ test('pasting from the menu leaves the focus in the field and counts as typing',
   expect(await page.getByText('Paste').count()).toBe(0)
 })
 
-test('the menu of a field stays inside the window and closes when the focus moves on', async () => {
+test('the menu of a field stays inside the window, which never scrolls, and closes when the focus moves on', async () => {
   await open('Forms dark 1')
+  expect(await page.evaluate(() => (scrollTo(0, 100), scrollY))).toBe(0)
   const field = page.getByLabel('Name')
   await field.focus()
   await field.evaluate((input) =>
