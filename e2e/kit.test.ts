@@ -118,7 +118,7 @@ test('hints around hints stay at their element when it is swapped or styled, and
   expect(overflow).toBeLessThan(0)
 })
 
-test('a tooltip opens on hover and stays inside the window', async () => {
+test('a tooltip opens on hover, inside the window, and for the Tab key, but not when the focus returns', async () => {
   await page.setViewportSize({ width: 640, height: 600 })
   await open('Menus, hints and scrolling dark 1')
   const hint = page.getByText('Copy the link to this room').first()
@@ -134,6 +134,15 @@ test('a tooltip opens on hover and stays inside the window', async () => {
   const { y: top, height } = (await button.boundingBox())!
   expect(x).toBeGreaterThanOrEqual(0)
   expect(y).toBeGreaterThan(top + height)
+
+  await page.mouse.move(0, 0)
+  await page.keyboard.press('Escape') // From now on, every focus is shown.
+  await button.focus()
+  await page.waitForTimeout(400)
+  expect(await hint.isVisible()).toBe(false)
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Tab')
+  await hint.waitFor()
 })
 
 test('a list without anything to focus is scrolled by the keyboard', async () => {
