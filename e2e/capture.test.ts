@@ -58,6 +58,7 @@ test('a covered window is shown pixel-exact, also after it was resized, hidden a
   await expectColour(here, blue, [25, 60], [625, 460], [324, 259], [365, 300])
   await expectColour(here, orange, [325, 260], [364, 299])
   await expectColour(here, white, [24, 60], [25, 59], [626, 60], [25, 461])
+  await expect.poll(() => colourAt(here, 325, 260)).toBe(orange) // What rests is shown without any loss.
 
   shared.setBounds({ width: 320, height: 220 })
   await expectColour(here, orange, [625, 460])

@@ -2,6 +2,7 @@ import { DesktopCapture } from '@orvelle/native/capture/desktop-capture.ts'
 import type { CaptureRequest } from '@orvelle/native/capture/capture-request.ts'
 import { readPixels } from '@orvelle/native/pictures/convert-colours.ts'
 import { readPlaces } from '@orvelle/native/pictures/place-rows.ts'
+import type { VideoFrame } from '@orvelle/native/pictures/video-frame.ts'
 import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
@@ -19,7 +20,7 @@ async function watchFrames() {
   const everSeen = new Set<string>()
   let count = 0
   let last: { width: number; colours: string[] } | undefined
-  const capture = new DesktopCapture({ displayName: display, request: nothing, pixelsPerSecond: 1e9 }, (frame) => {
+  const onFrame = (frame: VideoFrame) => {
     const [place] = readPlaces(frame)
     if (!place) return
     const pixels = new Uint32Array(place.width * place.height)
@@ -29,7 +30,8 @@ async function watchFrames() {
     last = { width: place.width, colours: seen.map(([name]) => name) }
     count++
     for (const name of last.colours) everSeen.add(name)
-  })
+  }
+  const capture = new DesktopCapture({ displayName: display, request: nothing, pixelsPerSecond: 1e9 }, { onFrame })
   onTestFinished(() => capture.end())
   return {
     x: await XDisplay.open(display),

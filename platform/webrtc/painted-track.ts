@@ -2,6 +2,7 @@ import wrtc from '@roamhq/wrtc'
 import type { VideoFrame } from '@orvelle/native/pictures/video-frame.ts'
 import { VideoPainter } from '@orvelle/native/rendering/video-painter.ts'
 import type { VideoPart } from '@orvelle/native/rendering/video-part.ts'
+import { PictureLink } from './picture-link.ts'
 
 const tracks = new Map<MediaStreamTrack, PaintedTrack>()
 
@@ -10,13 +11,17 @@ export class PaintedTrack {
   readonly #track: MediaStreamTrack
   readonly #sink
   readonly #painter: VideoPainter
+  readonly #stopWatching
   readonly #parts = new Map<number, { part: VideoPart; onPainted: () => void }>()
 
   private constructor(track: MediaStreamTrack) {
     this.#track = track
-    this.#painter = new VideoPainter(process.env.DISPLAY ?? '', (hosts) => {
-      for (const host of hosts) this.#parts.get(host)?.onPainted()
+    const link = PictureLink.ofReceived(track)
+    this.#painter = new VideoPainter(process.env.DISPLAY ?? '', {
+      onPainted: (hosts) => hosts.forEach((host) => this.#parts.get(host)?.onPainted()),
+      onExactPicture: (takenAt) => link?.tellShown(takenAt),
     })
+    this.#stopWatching = link?.watch((picture) => this.#painter.paintExactly(picture))
     this.#sink = new wrtc.nonstandard.RTCVideoSink(track)
     this.#sink.onframe = ({ frame }: { frame: VideoFrame }) => this.#painter.paint(frame)
   }
@@ -41,6 +46,7 @@ export class PaintedTrack {
     if (this.#parts.size > 0) return
     tracks.delete(this.#track)
     this.#sink.stop()
+    this.#stopWatching?.()
     void this.#painter.end()
   }
 }

@@ -5,21 +5,35 @@ import type { CaptureRequest } from './capture-request.ts'
 export interface CaptureStart {
   displayName: string
   request: CaptureRequest
-  /** Limits the frame rate: large pictures are sent less often than small ones. */
+  /** Limits the frame rate of the video: large pictures are sent less often than small ones. */
   pixelsPerSecond: number
 }
 
 /** Messages to the worker. */
 export type CaptureMessage =
-  { name: 'show'; request: CaptureRequest } | { name: 'take back'; frame: VideoFrame } | { name: 'end' }
+  | { name: 'show'; request: CaptureRequest }
+  | { name: 'take back'; frame: VideoFrame }
+  | { name: 'note shown'; takenAt: number | undefined }
+  | { name: 'end' }
+
+/** Messages from the worker. */
+export type CaptureAnswer = { frame: VideoFrame } | { exactPicture: Uint8Array<ArrayBuffer> }
+
+interface CaptureEvents {
+  /** The frame is valid only during the call. */
+  onFrame(frame: VideoFrame): void
+  /** A picture without loss, for the viewer that `noteShown` speaks of. */
+  onExactPicture?(picture: Uint8Array): void
+}
 
 /** Turns windows or a display into video frames. */
 export class DesktopCapture {
-  readonly #worker: PictureWorker<CaptureMessage, VideoFrame>
+  readonly #worker: PictureWorker<CaptureMessage, CaptureAnswer>
 
-  /** The frame passed to `onFrame` is valid only during the call. */
-  constructor(start: CaptureStart, onFrame: (frame: VideoFrame) => void) {
-    this.#worker = new PictureWorker(new URL('./desktop-capture-worker.ts', import.meta.url), start, (frame) => {
+  constructor(start: CaptureStart, { onFrame, onExactPicture }: CaptureEvents) {
+    this.#worker = new PictureWorker(new URL('./desktop-capture-worker.ts', import.meta.url), start, (answer) => {
+      if ('exactPicture' in answer) return onExactPicture?.(answer.exactPicture)
+      const { frame } = answer
       onFrame(frame)
       this.#worker.post({ name: 'take back', frame }, frame.data.buffer)
     })
@@ -27,6 +41,11 @@ export class DesktopCapture {
 
   show(request: CaptureRequest): void {
     this.#worker.post({ name: 'show', request })
+  }
+
+  /** The viewer shows the picture that was taken then. It is 0 if it needs a whole one, and undefined without a viewer. */
+  noteShown(takenAt: number | undefined): void {
+    this.#worker.post({ name: 'note shown', takenAt })
   }
 
   /** Resolves when the worker has released its X resources. */

@@ -4,12 +4,9 @@ import { descendsFrom } from '@orvelle/lib-base/descends-from.ts'
 import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { arrangePicture, type Arrangement } from '../pictures/arrange-picture.ts'
-import { framePixels } from '../pictures/convert-colours.ts'
-import { extendEdges } from '../pictures/extend-edges.ts'
+import type { PixelPicture } from '../pictures/exact-picture.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
-import { writePlaces } from '../pictures/place-rows.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
-import { createVideoFrame, type VideoFrame } from '../pictures/video-frame.ts'
 import { describeWindow } from '../windows/describe-window.ts'
 import { areaWithDialogs } from '../windows/dialogs.ts'
 import { shareBoxOf } from '../windows/own-decorations.ts'
@@ -52,8 +49,8 @@ export class DesktopPicture {
     this.#rearrange()
   }
 
-  /** Draws the current state into the frame, or into a new one if the size has changed. */
-  async read(frame: VideoFrame): Promise<VideoFrame> {
+  /** Returns the current state. Its pixels are valid until the next call. */
+  async take(): Promise<PixelPicture> {
     if (!this.#isArranged) {
       await this.#arrange().catch((error: unknown) => {
         this.#isArranged = false // The next change tries again.
@@ -66,11 +63,9 @@ export class DesktopPicture {
     this.#screen.awaitChange()
     this.#views.forEach((view, index) => drawView(this.#display, view, shared.id, places[index]!, scale))
     await shared.read()
-    extendEdges(shared.pixels, width, places)
-    const target = frame.width === width && frame.height === height ? frame : createVideoFrame(width, height)
-    framePixels(shared.pixels, target)
-    writePlaces(target, places)
-    return target
+    // This clock also goes on when a capture ends and another one begins.
+    const takenAt = Math.floor(Number(process.hrtime.bigint()) / 1e7)
+    return { width, height, pixels: shared.pixels, places, takenAt }
   }
 
   async end(): Promise<void> {

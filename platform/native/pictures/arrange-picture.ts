@@ -23,7 +23,7 @@ export function arrangePicture(windows: readonly (Size & { id: number })[], disp
       height: Math.max(2, Math.round(height * scale)),
     }))
     const width = roundUp(Math.max(smallestWidth, ...sizes.map((size) => size.width)), cellsPerRow)
-    let y = roundUp((windows.length * width) / cellsPerRow, blockSize)
+    let y = roundUp(((windows.length + 1) * width) / cellsPerRow, blockSize)
     const places = sizes.map((size) => {
       const place = { ...size, x: 0, y }
       y = roundUp(y + size.height, blockSize)

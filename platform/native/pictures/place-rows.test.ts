@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readPlaces, writePlaces } from './place-rows.ts'
+import { readPlaces, readTakenAt, writePlaces } from './place-rows.ts'
 import { createVideoFrame, type VideoFrame } from './video-frame.ts'
 
 const places = [
@@ -10,12 +10,13 @@ const places = [
 function pictureOf(width: number): VideoFrame {
   const frame = createVideoFrame(width, 1000)
   frame.data.fill(100)
-  writePlaces(frame, places)
+  writePlaces(frame, places, 0x12345678)
   return frame
 }
 
 test('places come out of the picture that carries them', () => {
   expect(readPlaces(pictureOf(1280))).toEqual(places)
+  expect(readTakenAt(pictureOf(1280), places.length)).toBe(0x12345678)
   expect(readPlaces(createVideoFrame(640, 360))).toEqual([])
 })
 
@@ -32,4 +33,5 @@ test('places are read from a noisy picture of half the size, in its pixels', () 
     { id: 0xfedcba98, x: 0, y: 16, width: 640, height: 360 },
     { id: 7, x: 0, y: 384, width: 150, height: 100 },
   ])
+  expect(readTakenAt(half, places.length)).toBe(0x12345678)
 })

@@ -3,6 +3,7 @@ import type { Size } from 'electron'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { readPixels } from '../pictures/convert-colours.ts'
+import { copyPixels, type PixelPicture } from '../pictures/exact-picture.ts'
 import { settled, type PictureDisplay } from '../pictures/picture-display.ts'
 import type { Place } from '../pictures/place.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
@@ -27,7 +28,7 @@ export class PaintedWindow {
   /** Rounded up to an even size because of chroma subsampling. The video may be one pixel smaller. */
   #picture: SharedPicture | undefined
   /** What the picture was read from. */
-  #source: { frame: VideoFrame; place: Place } | undefined
+  #source: { picture: VideoFrame | PixelPicture; place: Place } | undefined
   #isGone = false
 
   private constructor(display: PictureDisplay, part: VideoPart, hostSize: Size, visual: number) {
@@ -71,13 +72,15 @@ export class PaintedWindow {
     this.#place()
   }
 
-  /** Draws the given part of the frame. Returns whether it is now on the screen. */
-  async paint(frame: VideoFrame, place: Place): Promise<boolean> {
+  /** Draws the given part of the picture. Returns whether it is now on the screen. */
+  async paint(picture: VideoFrame | PixelPicture, place: Place): Promise<boolean> {
     const { x, y, width, height } = place
     const whole = { width: width + (width % 2), height: height + (height % 2) }
     this.#picture = await SharedPicture.fit(this.#display, whole, this.#picture)
-    readPixels(frame, { x, y, ...whole }, this.#picture.pixels, this.#formerFrameLike(frame, place))
-    this.#source = { frame, place }
+    const part = { x, y, ...whole }
+    if ('pixels' in picture) copyPixels(picture, part, this.#picture.pixels)
+    else readPixels(picture, part, this.#picture.pixels, this.#formerFrameLike(picture, place))
+    this.#source = { picture, place }
     this.#picture.write()
     this.#display.x.client.MapWindow(this.#window)
     this.#draw()
@@ -101,9 +104,9 @@ export class PaintedWindow {
   }
 
   #formerFrameLike({ width, height }: VideoFrame, place: Place): VideoFrame | undefined {
-    const former = this.#source?.frame
-    const hasSameSize = former?.width === width && former.height === height
-    return hasSameSize && isDeepStrictEqual(this.#source?.place, place) ? former : undefined
+    const { picture: former, place: formerPlace } = this.#source ?? {}
+    if (!former || 'pixels' in former || former.width !== width || former.height !== height) return undefined
+    return isDeepStrictEqual(formerPlace, place) ? former : undefined
   }
 
   #place(): void {

@@ -1,9 +1,12 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { openPictureDisplay } from '../pictures/picture-display.ts'
-import { readPlaces } from '../pictures/place-rows.ts'
+import type { PixelPicture } from '../pictures/exact-picture.ts'
+import type { Place } from '../pictures/place.ts'
+import { readPlaces, readTakenAt } from '../pictures/place-rows.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
 import { PaintedWindow } from './painted-window.ts'
+import { PictureUnpacker } from './picture-unpacker.ts'
 import type { PaintAnswer, PaintMessage } from './video-painter.ts'
 import type { VideoPart } from './video-part.ts'
 
@@ -11,6 +14,7 @@ const port = parentPort!
 const display = await openPictureDisplay(workerData as string)
 const windows = new Map<number, PaintedWindow>()
 let parts: readonly VideoPart[] = []
+const exact = new PictureUnpacker()
 
 // Messages are handled one at a time, so that a window isn't destroyed while a frame is drawn into it.
 const queue = new SerialTaskQueue()
@@ -18,7 +22,12 @@ port.on('message', (message: PaintMessage) => void queue.add(() => handle(messag
 
 async function handle(message: PaintMessage): Promise<void> {
   if (message.name === 'show') return show(message.parts)
-  if (message.name === 'paint') return port.postMessage(await paint(message.frame))
+  if (message.name === 'paint') return answer({ hosts: await paintFrame(message.frame) })
+  if (message.name === 'paint exactly') {
+    const picture = exact.unpack(message.picture)
+    if (picture) answer({ hosts: await paint(picture, picture.places), takenAt: picture.takenAt })
+    return
+  }
   await show([])
   display.x.client.terminate()
   port.close()
@@ -38,17 +47,26 @@ async function show(wanted: readonly VideoPart[]): Promise<void> {
   }
 }
 
-async function paint(frame: VideoFrame): Promise<PaintAnswer> {
+/** A frame that isn't newer than the last exact picture only reminds us of that. */
+async function paintFrame(frame: VideoFrame): Promise<number[]> {
   const places = readPlaces(frame)
-  const painted: PaintAnswer = []
+  const takenAt = readTakenAt(frame, places.length) ?? Infinity
+  const { picture } = exact
+  return picture && picture.takenAt >= takenAt ? paint(picture, picture.places) : paint(frame, places)
+}
+
+async function paint(picture: VideoFrame | PixelPicture, places: readonly Place[]): Promise<number[]> {
+  const painted: number[] = []
   for (const part of parts) {
     const place = places.find(({ id }) => id === part.remoteId)
     const window = windows.get(part.host)
     if (!place || !window || part.isPaused) continue
-    if (await unlessGone(part, () => window.paint(frame, place))) painted.push(part.host)
+    if (await unlessGone(part, () => window.paint(picture, place))) painted.push(part.host)
   }
   return painted
 }
+
+const answer = (message: PaintAnswer) => port.postMessage(message)
 
 /** A window that has closed must not stop the video in the others. */
 async function unlessGone<Result>({ host }: VideoPart, act: () => Promise<Result>): Promise<Result | undefined> {

@@ -4,10 +4,23 @@ import type { VideoPart } from './video-part.ts'
 
 /** Messages to the worker. */
 export type PaintMessage =
-  { name: 'show'; parts: readonly VideoPart[] } | { name: 'paint'; frame: VideoFrame } | { name: 'end' }
+  | { name: 'show'; parts: readonly VideoPart[] }
+  | { name: 'paint'; frame: VideoFrame }
+  | { name: 'paint exactly'; picture: ArrayBuffer }
+  | { name: 'end' }
 
-/** Sent after each frame: the native ids of the windows that show it. */
-export type PaintAnswer = number[]
+/** Sent after each frame and each picture without loss. */
+export interface PaintAnswer {
+  /** The native ids of the windows that show it. */
+  hosts: number[]
+  /** When the picture without loss was taken. Absent after a frame. */
+  takenAt?: number
+}
+
+interface PaintEvents {
+  onPainted(hosts: readonly number[]): void
+  onExactPicture(takenAt: number): void
+}
 
 /** Draws each window of a member's video into a local window. */
 export class VideoPainter {
@@ -15,18 +28,13 @@ export class VideoPainter {
   #isBusy = false
   #next: VideoFrame | undefined
 
-  constructor(displayName: string, onPainted: (hosts: PaintAnswer) => void) {
-    this.#worker = new PictureWorker(
-      new URL('./video-painter-worker.ts', import.meta.url),
-      displayName,
-      (hosts: PaintAnswer) => {
-        this.#isBusy = false
-        const frame = this.#next
-        this.#next = undefined
-        if (frame) this.paint(frame)
-        onPainted(hosts)
-      },
-    )
+  constructor(displayName: string, { onPainted, onExactPicture }: PaintEvents) {
+    const file = new URL('./video-painter-worker.ts', import.meta.url)
+    this.#worker = new PictureWorker(file, displayName, ({ hosts, takenAt }: PaintAnswer) => {
+      if (takenAt === undefined) this.#paintNext()
+      else onExactPicture(takenAt)
+      onPainted(hosts)
+    })
   }
 
   show(parts: readonly VideoPart[]): void {
@@ -43,8 +51,20 @@ export class VideoPainter {
     this.#worker.post({ name: 'paint', frame }, frame.data.buffer)
   }
 
+  /** Draws a picture that the member has sent without loss. Frames of it or of older ones are no longer drawn. */
+  paintExactly(picture: ArrayBuffer): void {
+    this.#worker.post({ name: 'paint exactly', picture }, picture)
+  }
+
   /** Resolves when the worker has released its X resources. */
   end(): Promise<void> {
     return this.#worker.end()
+  }
+
+  #paintNext(): void {
+    this.#isBusy = false
+    const frame = this.#next
+    this.#next = undefined
+    if (frame) this.paint(frame)
   }
 }

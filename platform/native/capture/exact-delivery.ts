@@ -1,0 +1,55 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { PixelPicture } from '../pictures/exact-picture.ts'
+import { PicturePacker } from './picture-packer.ts'
+
+/** The viewer draws one while the next is on its way. */
+const maxOnTheWay = 2
+/** The video of a page of text takes about as long. */
+const patienceMs = 150
+
+/**
+ * Decides which pictures the viewer gets without loss. That is every one while they are small and the viewer keeps up.
+ * Otherwise the video goes on until the picture rests.
+ */
+export class ExactDelivery {
+  /** Undefined without a viewer who takes such pictures. */
+  #packer: PicturePacker | undefined
+  #keepsUp = true
+  #offered: PixelPicture | undefined
+  /** When the pictures were taken that the viewer doesn't show yet. */
+  #onTheWay: number[] = []
+  #onShown = () => {}
+
+  /** The viewer shows the picture that was taken then. It is 0 if it needs a whole one, and undefined without a viewer. */
+  noteShown(takenAt: number | undefined): void {
+    this.#onTheWay = takenAt ? this.#onTheWay.filter((other) => other > takenAt) : []
+    this.#onShown()
+    if (takenAt) return
+    this.#packer = takenAt === 0 ? new PicturePacker() : undefined
+    this.#keepsUp = true
+  }
+
+  /** Whether the viewer has got this picture, or will as soon as it arrives. */
+  brings(picture: PixelPicture | undefined): boolean {
+    return this.#packer !== undefined && this.#keepsUp && this.#offered === picture
+  }
+
+  /** Waits until the viewer can take the next picture, but not for one that is too slow. */
+  async room(): Promise<void> {
+    if (!this.#keepsUp || this.#onTheWay.length < maxOnTheWay) return
+    const shown = new Promise<void>((resolve) => (this.#onShown = resolve))
+    await Promise.race([shown, sleep(patienceMs)])
+  }
+
+  /** Returns what the viewer is to be sent. A picture that is offered again hasn't changed in the meantime. */
+  pack(picture: PixelPicture): Uint8Array<ArrayBuffer> | undefined {
+    const isResting = this.#offered === picture
+    if (!this.#packer || this.brings(picture)) return undefined
+    this.#offered = picture
+    if (!this.#keepsUp && !isResting) return undefined
+    const packed = this.#onTheWay.length < maxOnTheWay ? this.#packer.pack(picture) : undefined
+    this.#keepsUp = packed !== undefined
+    if (packed) this.#onTheWay.push(picture.takenAt)
+    return packed
+  }
+}
