@@ -3,6 +3,7 @@ import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { LumaProbe, psnr } from '../fixtures/capture/luma-probe.ts'
+import { sumBy } from 'es-toolkit'
 import { terminalSizes, TextTerminal } from '../fixtures/capture/text-terminal.ts'
 import { boundsOf, shareWindows, xdotool } from '../fixtures/meeting/desktop.ts'
 import type { Member } from '../fixtures/meeting/member.ts'
@@ -10,6 +11,7 @@ import { PairWindow } from '../fixtures/meeting/pair-window.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
 import { until } from '../patience.ts'
 import { usedSeconds } from './used-seconds.ts'
+import { isVncInstalled, openVncTerminal } from './vnc-terminal.ts'
 
 const sharpDb = 40
 /** Two readings that are less alike than this show different text. */
@@ -23,8 +25,8 @@ const stillMs = 10_000
 const pollMs = 5
 
 /**
- * Bob reads a terminal of Ann's, in a direct call and over the bridge. The baselines are the same on Ann's own screen,
- * and her main process before she shares.
+ * Bob reads a terminal of Ann's, in a direct call and over the bridge. The baselines are the same over VNC where TigerVNC
+ * is installed and otherwise on Ann's own screen, and the main processes while nothing changes.
  */
 export async function benchReading(): Promise<Figure[]> {
   // Bob's screen has room for all pixels of Ann's, and a pair window's frame.
@@ -34,6 +36,7 @@ export async function benchReading(): Promise<Figure[]> {
   }))
   return office.during(async () => {
     const [ann, bob] = members
+    const overVnc = isVncInstalled ? await benchText((size) => showOverVnc(bob, size)) : []
     const figures: Figure[] = []
     for (const isBridged of [false, true]) {
       for (const { person } of members) {
@@ -41,8 +44,9 @@ export async function benchReading(): Promise<Figure[]> {
       }
       await Promise.all(members.map((member) => member.join(room)))
       await Promise.all([ann.meets(bob), bob.meets(ann)])
-      for (const { name, ...rest } of await benchCall(ann, bob)) {
-        figures.push({ name: isBridged ? `${name}, bridge` : name, ...rest })
+      for (const { name, baseline, ...rest } of await benchCall(ann, bob)) {
+        const vnc = overVnc.find((figure) => figure.name === name)
+        figures.push({ ...rest, name: isBridged ? `${name}, bridge` : name, baseline: vnc?.value ?? baseline })
       }
       await Promise.all(members.map((member) => member.leave()))
     }
@@ -51,26 +55,54 @@ export async function benchReading(): Promise<Figure[]> {
 }
 
 async function benchCall(sharer: Member, viewer: Member): Promise<Figure[]> {
-  const idle = await coresAtRest(sharer)
-  const small = await shareText(sharer, viewer, '720p')
+  const idle = await coresOf([sharer])
+  const figures = await benchText((size) => shareText(sharer, viewer, size))
+  const still = await shareText(sharer, viewer, '1080p')
+  figures.push(figure('still window, sharer', await coresOf([sharer]), 'cores', idle))
+  const both = await coresOf([sharer, viewer])
+  const turning = setInterval(() => still.terminal.turnPage(), 1000)
+  figures.push(figure('a page turn each second, 1080p, both', await coresOf([sharer, viewer]), 'cores', both))
+  clearInterval(turning)
+  await still.end()
+  return figures
+}
+
+type Size = keyof typeof terminalSizes
+
+async function benchText(show: (size: Size) => Promise<ShownText>): Promise<Figure[]> {
+  const small = await show('720p')
   const figures = [
     await timeUntilSharp('page turn shown sharp, 720p', small, pageTurns, () => turnPage(small)),
     await timeUntilSharp('sharp after scrolling, 720p', small, scrolls, () => scroll(small)),
   ]
   await small.end()
-  const large = await shareText(sharer, viewer, '1080p')
+  const large = await show('1080p')
   figures.push(
     await timeUntilSharp('page turn shown sharp, 1080p', large, pageTurns, () => turnPage(large)),
     await benchScrolling('scrolling, 1080p', large),
-    figure('still window, sharer', await coresAtRest(sharer), 'cores', idle),
   )
   await large.end()
   return figures
 }
 
-type SharedText = Awaited<ReturnType<typeof shareText>>
+interface ShownText {
+  terminal: TextTerminal
+  /** What the terminal's own screen shows, and what the viewer's does. */
+  own: LumaProbe
+  seen: LumaProbe
+  end(): Promise<void>
+}
 
-async function shareText(sharer: Member, viewer: Member, size: keyof typeof terminalSizes) {
+async function showOverVnc(viewer: Member, size: Size): Promise<ShownText> {
+  const { terminal, displayName, picture, end } = await openVncTerminal(viewer, terminalSizes[size])
+  const text = { x: 0, y: 0, width: 8 * terminalSizes[size].columns, height: 15 * terminalSizes[size].rows }
+  const own = await LumaProbe.open(displayName, withoutEdge(text))
+  const seen = await LumaProbe.open(viewer.application.display, withoutEdge({ ...text, x: picture.x, y: picture.y }))
+  await until(`the terminal over VNC, ${size}`, async () => psnr(await own.read(), await seen.read()) >= sharpDb)
+  return { terminal, own, seen, end: async () => end() }
+}
+
+async function shareText(sharer: Member, viewer: Member, size: Size): Promise<ShownText> {
   const terminal = await TextTerminal.open(sharer.application.display, terminalSizes[size])
   await shareWindows(sharer, terminal.id)
   const pair = await PairWindow.find(viewer, 'Ann - Xterm')
@@ -95,19 +127,19 @@ function withoutEdge({ x, y, width, height }: Bounds, edge = 8): Bounds {
   return { x: x + edge, y: y + edge, width: width - 2 * edge, height: height - 2 * edge }
 }
 
-async function turnPage({ terminal }: SharedText): Promise<void> {
+async function turnPage({ terminal }: ShownText): Promise<void> {
   await sleep(restMs)
   terminal.turnPage()
 }
 
-async function scroll({ terminal }: SharedText): Promise<void> {
+async function scroll({ terminal }: ShownText): Promise<void> {
   const stop = terminal.scroll()
   await sleep(scrollMs)
   stop()
 }
 
 /** From the end of a change until a screen shows, sharply, the text that the terminal is left with. */
-async function timeUntilSharp(name: string, { own, seen }: SharedText, rounds: number, change: () => Promise<void>) {
+async function timeUntilSharp(name: string, { own, seen }: ShownText, rounds: number, change: () => Promise<void>) {
   const times = { own: [] as number[], seen: [] as number[] }
   for (let round = 0; round < rounds; round++) {
     const before = await own.read()
@@ -127,7 +159,7 @@ async function timeUntilSharp(name: string, { own, seen }: SharedText, rounds: n
   return medianTime(name, times.seen, times.own)
 }
 
-async function benchScrolling(name: string, { terminal, own, seen }: SharedText): Promise<Figure> {
+async function benchScrolling(name: string, { terminal, own, seen }: ShownText): Promise<Figure> {
   const stop = terminal.scroll()
   await sleep(restMs)
   const [rate, ownRate] = await Promise.all([framesPerSecond(seen), framesPerSecond(own)])
@@ -148,10 +180,11 @@ async function framesPerSecond(probe: LumaProbe): Promise<number> {
   return (1000 * count) / measuredMs
 }
 
-/** Of the main process, which captures, encodes and sends. */
-async function coresAtRest({ application: { pid } }: Member): Promise<number> {
+/** Of the main processes, which capture and encode, and decode and draw. */
+async function coresOf(members: Member[]): Promise<number> {
+  const used = () => sumBy(members, ({ application }) => usedSeconds(application.pid))
   await sleep(restMs)
-  const before = usedSeconds(pid)
+  const before = used()
   await sleep(stillMs)
-  return (1000 * (usedSeconds(pid) - before)) / stillMs
+  return (1000 * (used() - before)) / stillMs
 }
