@@ -7,8 +7,9 @@ export default defineConfig({
     include: ['{desktop-app,packages,platform,services,scripts}/**/*.test.ts'],
     globalSetup: 'scripts/require-programs.mjs',
     restoreMocks: true,
-    // For machines that are busy with more than the tests.
-    testTimeout: 20_000,
-    expect: { poll: { timeout: 5000 } },
+    // Machines differ, and only a failure takes this long.
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
+    expect: { poll: { timeout: 60_000 } },
   },
 })

@@ -134,7 +134,7 @@ test(
 
     const border = () => ann.mainMenu.getByRole('separator')
     await border().dragTo(mainMenu.getByText('Recent Orvelles'))
-    expect(await border().getAttribute('aria-valuenow')).toBe('18')
+    await expect.poll(() => border().getAttribute('aria-valuenow')).toBe('18')
     await input.press('Down', 'Down')
     await expect.poll(() => border().getAttribute('aria-valuenow')).toBe('27')
 

@@ -163,7 +163,7 @@ test('three members see each other’s windows and a display, until the sharer i
   const instructions = await shownWindow(cyd, 'Orvelle - Remote Window Onboarding')
   const covered = await boundsOf(cyd, instructions)
   const anns = await PairWindow.find(cyd, 'Ann - Xterm')
-  expect(await anns.bounds()).toEqual(covered)
+  await expect.poll(() => anns.bounds()).toEqual(covered)
   await expectColour(anns, blue)
 
   await shareWindows(bob, bobsShell.id)
@@ -206,7 +206,7 @@ test('three members see each other’s windows and a display, until the sharer i
   })
   const display = await PairWindow.find(cyd, 'Ann - Entire Display')
   await expectPairWindows(cyd, 2)
-  expect(await display.bounds()).toEqual({ x: 10, y: 10, width: 1370, height: 810 })
+  await expect.poll(() => display.bounds()).toEqual({ x: 10, y: 10, width: 1370, height: 810 })
   await display.chooseMode('Control')
   await display.click(0.65, 0.7)
   await expect.poll(log.events).toEqual([expect.stringMatching(/^\+1/), expect.stringMatching(/^-1/)])

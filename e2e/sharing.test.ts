@@ -170,7 +170,7 @@ test('a display and the inside of the share box reach the viewer, until the shar
   await expectColour(display, green, 0.38)
   await toggleSharing(ann)
   await expectPairWindows(bob, 0)
-  expect(await windowsTitled(ann, 'Orvelle Border Window')).toEqual([])
+  await expect.poll(() => windowsTitled(ann, 'Orvelle Border Window')).toEqual([])
   await expect.poll(() => isCapturing(ann)).toBe(false)
 
   await ann.click('Select screen region to share')

@@ -161,18 +161,19 @@ test('profile, devices and session settings outlast a restart and shape a call, 
   await ann.mainMenu.evaluate((key) => localStorage.removeItem(key), LocalStorageKey.HIDE_FEEBACK_DIALOG)
   const [call, bobsCall] = await Promise.all([ann.join(room), bob.join(room)])
   const ratedAfter = sleep(10_000) // Nobody is asked about a shorter session.
-  expect(await coloursOfPhoto(bobsCall.locator('.video-cell[aria-label="Ann Lee"] .user-photo'))).toEqual([blue.join()])
+  const photoInCall = bobsCall.locator('.video-cell[aria-label="Ann Lee"] .user-photo')
+  await expect.poll(() => coloursOfPhoto(photoInCall)).toEqual([blue.join()])
   const otherHost = `http://127.0.0.1:${office.conferencePort}`
   expect(await directiveAgainstPicture(bobsCall, `${otherHost}/photo.png`)).toBe('img-src')
   await shownWindow(ann, 'Orvelle - Share Windows')
   await expectPerceived(bob, [])
   expect(await call.locator(`#${REMOTE_CONTROL_BUTTON_ID}`).getAttribute('data-is-enabled')).toBe('false')
-  expect(await isOnTop(ann)).toBe(true)
+  await expect.poll(() => isOnTop(ann)).toBe(true)
   await ann.click('Unmute')
   await ann.click('Turn on camera')
   await expectPerceived(bob, ['Ann Lee'], ['Ann Lee'])
   const inUse = () => call.evaluate(() => media.inUse())
-  expect(await inUse()).toEqual(expect.arrayContaining(['Fake Audio Input 2', 'fake_device_2']))
+  await expect.poll(inUse).toEqual(expect.arrayContaining(['Fake Audio Input 2', 'fake_device_2']))
   await shareWindows(bob, (await startEventLog(bob, '300x200+50+50')).id)
   await (await ann.application.page('remote-window')).getByRole('radio', { name: 'Control', checked: true }).waitFor()
 

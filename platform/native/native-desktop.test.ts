@@ -19,20 +19,20 @@ const run = (program: string, ...words: string[]) =>
 
 async function openWindow(title: string): Promise<number> {
   spawn('xterm', ['-display', screen.display, '-title', title])
-  return vi.waitFor(() => Number(run('xdotool', 'search', '--onlyvisible', '--name', title)), 5000)
+  return vi.waitFor(() => Number(run('xdotool', 'search', '--onlyvisible', '--name', title)), 60_000)
 }
 const stack = () => run('xprop', '-root', '_NET_CLIENT_LIST_STACKING').match(/0x\w+/g)?.map(Number)
 
 test("other programs' windows are raised, moved and minimized", async () => {
   const first = await openWindow('first')
   const second = await openWindow('second')
-  await vi.waitFor(() => expect(stack()).toEqual([first, second]))
+  await expect.poll(() => stack()).toEqual([first, second])
   desktop.bringWindowToTop('', first)
-  await vi.waitFor(() => expect(stack()).toEqual([second, first]))
+  await expect.poll(() => stack()).toEqual([second, first])
   desktop.moveWindowWithWid('', first, 300, 200, 640, 400)
-  await vi.waitFor(() => expect(run('xwininfo', '-id', `${first}`)).toMatch(/upper-left X: {2}30\d/))
+  await expect.poll(() => run('xwininfo', '-id', `${first}`)).toMatch(/upper-left X: {2}30\d/)
   desktop.minimizeWindowWithWid(first)
-  await vi.waitFor(() => expect(run('xprop', '-id', `${first}`, '_NET_WM_STATE')).toContain('HIDDEN'))
+  await expect.poll(() => run('xprop', '-id', `${first}`, '_NET_WM_STATE')).toContain('HIDDEN')
 })
 
 test('the scale follows the settings of the desktop', async () => {
@@ -42,9 +42,9 @@ test('the scale follows the settings of the desktop', async () => {
   const setResources = (text: string) =>
     run('xprop', '-root', '-f', 'RESOURCE_MANAGER', '8s', '-set', 'RESOURCE_MANAGER', text)
   setResources('Xft.dpi:\t144\n')
-  await vi.waitFor(() => expect(listener).toHaveBeenLastCalledWith(undefined, undefined, true))
+  await expect.poll(() => listener).toHaveBeenLastCalledWith(undefined, undefined, true)
   expect(desktop.getDisplayScaleFactorForDisplayId(1)).toBe(150)
   setResources('Xft.dpi:\t144\nother: 1\n')
-  await vi.waitFor(() => expect(listener).toHaveBeenLastCalledWith(undefined, undefined, false))
+  await expect.poll(() => listener).toHaveBeenLastCalledWith(undefined, undefined, false)
   monitor.stopDisplayScaleMonitor()
 })

@@ -48,10 +48,10 @@ test('a killed cloud loses nothing, another start takes over, and open listeners
   await updateDoc(room, { name: 'Cellar' })
   first.process.kill('SIGKILL')
   await updateDoc(doc(bob.documents, 'orvelles', id), { name: 'Roof' })
-  await expect.poll(() => names, { timeout: 20_000 }).toEqual(['Kitchen', 'Cellar', 'Roof'])
-  await expect.poll(() => online.at(-1), { timeout: 20_000 }).toBe(false)
+  await expect.poll(() => names).toEqual(['Kitchen', 'Cellar', 'Roof'])
+  await expect.poll(() => online.at(-1)).toBe(false)
   expect((await getDoc(doc(ann.documents, 'users', ann.uid))).get('name')).toBe('Ann')
-}, 60_000)
+})
 
 test('nothing that was acknowledged is lost, at whatever moment the cloud is killed', async () => {
   const [folder, port] = [makeFolder(), await findFreePort()]
@@ -77,7 +77,7 @@ test('nothing that was acknowledged is lost, at whatever moment the cloud is kil
   expect(found).toEqual(expect.arrayContaining(acknowledged))
   const readableByOthers = readdirSync(folder).filter((file) => statSync(join(folder, file)).mode & 0o077)
   expect(readableByOthers).toEqual([])
-}, 30_000)
+})
 
 test('the cloud runs while it has a user, and a start during its exit gets a new one', async () => {
   const [folder, port] = [makeFolder(), await findFreePort()]
@@ -98,7 +98,7 @@ test('the cloud runs while it has a user, and a start during its exit gets a new
   const ends = [first, second, third].map(({ process }) => process.exitCode ?? once(process, 'exit'))
   await Promise.all(ends)
   await expect(isServing()).rejects.toThrow('ECONNREFUSED')
-}, 20_000)
+})
 
 const newerFile = (file: string) => {
   const database = new DatabaseSync(file)

@@ -38,13 +38,13 @@ test('instances share one server, which outlives its starter, is replaced when k
   const ann = await enter()
   first.process.kill('SIGKILL')
   await ann.ended
-  await expect.poll(() => enter().then(({ socket }) => socket.close(), String), { timeout: 10_000 }).toBeUndefined()
+  await expect.poll(() => enter().then(({ socket }) => socket.close(), String)).toBeUndefined()
 
   const bob = await enter()
   second.process.stdin!.end()
   bob.socket.close()
   expect(await once(second.process, 'exit')).toEqual([0, null])
-}, 30_000)
+})
 
 test('a client that resets a refused upgrade does not end the server', async () => {
   const port = await findFreePort()
@@ -55,10 +55,10 @@ test('a client that resets a refused upgrade does not end the server', async () 
   socket.resetAndDestroy()
   const ann = await TestMember.join(placesAt(`127.0.0.1:${port}`, 'key')('kitchen', 'Ann'), 'kitchen')
   ann.socket.close()
-}, 30_000)
+})
 
 test('a server with another key is refused', async () => {
   const port = await findFreePort()
   await start(port, 'key')
   expect((await start(port, 'another')).says).toContain(`port ${port} belongs to another program`)
-}, 30_000)
+})

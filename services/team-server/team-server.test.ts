@@ -77,7 +77,7 @@ test('a renewed certificate is used without a restart, and the log tells of a ki
     socket.destroy()
     return serialNumber
   }
-  await expect.poll(serialNow, { timeout: 20_000 }).not.toBe(former)
+  await expect.poll(serialNow).not.toBe(former)
   open.write(`GET /av/config.js HTTP/1.1\r\nHost: ${new URL(origin).host}\r\n\r\n`)
   expect(String(await once(open, 'data'))).toContain('200 OK')
 
@@ -85,7 +85,7 @@ test('a renewed certificate is used without a restart, and the log tells of a ki
   process.kill(Number(service), 'SIGKILL')
   await expect.poll(() => lines.join('\n')).toMatch(/^\d{4}-\S+Z The cloud service was killed by SIGKILL/m)
   expect(lines.join('\n')).not.toContain(new URL(outbox).searchParams.get('key'))
-}, 60_000)
+})
 
 test('members reach both services at one address, but never the outbox, and the services end with the command', async () => {
   const ports = { https: await findFreePort(), outbox: await findFreePort() }

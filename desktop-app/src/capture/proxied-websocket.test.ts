@@ -31,11 +31,11 @@ test('queues messages until the socket opens, then sends each once and in order'
   socket.onopen = () => socket.send('fourth')
   socket.send('first')
   socket.send('second')
-  await vi.waitFor(() => expect(real.open).toHaveBeenCalled())
+  await expect.poll(() => real.open).toHaveBeenCalled()
   expect(real.sent).toEqual([])
 
   real.emit('open', ProxiedWebSocket.OPEN)
-  await vi.waitFor(() => expect(real.sent).toEqual(['first', 'second', 'third', 'fourth']))
+  await expect.poll(() => real.sent).toEqual(['first', 'second', 'third', 'fourth'])
   expect(socket.readyState).toBe(socket.OPEN)
 })
 
@@ -46,7 +46,7 @@ test('emits error and close when the real socket cannot be created', async () =>
   const events: unknown[] = []
   socket.onerror = () => events.push('error')
   socket.onclose = ({ code, wasClean }) => events.push({ code, wasClean })
-  await vi.waitFor(() => expect(events).toEqual(['error', { code: 1006, wasClean: false }]))
+  await expect.poll(() => events).toEqual(['error', { code: 1006, wasClean: false }])
   expect(socket.readyState).toBe(socket.CLOSED)
   expect(() => socket.send('late')).toThrow('already in CLOSED')
 })

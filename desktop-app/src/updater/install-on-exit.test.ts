@@ -3,7 +3,7 @@ import { hash } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempDisposableSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 
 const install = "installOnExit({ file, sha512: '' }); installOnExit({ file, sha512 })"
 
@@ -29,6 +29,6 @@ test.each([
   const words = [program, 'orvelle://invite/a', '--user-data-dir=/a']
   const env = { ...process.env, XDG_CONFIG_HOME: folder.path }
   execFileSync(process.execPath, words, { env, stdio: 'ignore' })
-  if (args) await vi.waitFor(() => expect(readFileSync(mark, 'utf8').trim()).toBe(args))
+  if (args) await expect.poll(() => readFileSync(mark, 'utf8').trim()).toBe(args)
   else expect(existsSync(path.join(folder.path, 'Orvelle/logs/installer.log'))).toBe(false)
 })

@@ -94,7 +94,7 @@ test('a leave closes the microphone, also one that is still opening, and ends th
   resolve()
   await switching
   expect(library.tracks.map(({ isLive }) => isLive)).toEqual([false, false])
-  await vi.waitFor(() => expect(suppression.destroy).toHaveBeenCalled())
+  await expect.poll(() => suppression.destroy).toHaveBeenCalled()
 })
 
 test('after eleven failures the microphone counts as broken until a switch to it succeeds', async () => {

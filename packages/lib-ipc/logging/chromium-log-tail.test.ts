@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { ChromiumLogTail } from './chromium-log-tail.ts'
 
 test('waits for the file, then logs each complete line once', async () => {
@@ -15,9 +15,9 @@ test('waits for the file, then logs each complete line once', async () => {
 
   fs.writeFileSync(file, line('one') + line('two'))
   fs.appendFileSync(file, firstHalf)
-  await vi.waitFor(() => expect(messages).toEqual(['one', 'two']), 3000)
+  await expect.poll(() => messages).toEqual(['one', 'two'])
   fs.appendFileSync(file, secondHalf)
-  await vi.waitFor(() => expect(messages).toEqual(['one', 'two', 'zwölf']), 3000)
+  await expect.poll(() => messages).toEqual(['one', 'two', 'zwölf'])
 
   tail.stop()
   await ended

@@ -31,7 +31,7 @@ test('a tracked error is printed with its stack, reported with the details, and 
   expect([first, second]).toEqual([`[orvelle.session-api] Join failed ${details}`, '| Error: boom'])
   expect(stack.length > 0 && stack.every((line) => line.startsWith('| '))).toBe(true)
 
-  await vi.waitFor(() => expect(captureException).toHaveBeenCalledOnce())
+  await expect.poll(() => captureException).toHaveBeenCalledOnce()
   const [report, hint] = captureException.mock.calls[0]!
   expect(report).toMatchObject({ message: 'Join failed', cause: { message: 'boom', accessToken: '[redacted]' } })
   expect(hint.contexts).toEqual({

@@ -52,7 +52,7 @@ test('pushes a value to every listening channel, windows first', async () => {
   listeners.on('rooms', 3)
   listeners.on('rooms', 2)
   listeners.emit('changed')
-  await vi.waitFor(() => expect(heard.toSorted()).toEqual(['first changed', 'second changed', 'tray changed']))
+  await expect.poll(() => heard.toSorted()).toEqual(['first changed', 'second changed', 'tray changed'])
 
   listeners.off('rooms', 3)
   listeners.off('rooms', 2)

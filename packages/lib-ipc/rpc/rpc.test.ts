@@ -168,7 +168,7 @@ test.each(['main process', 'window'])(
     expect(served.listenerCount('switched')).toBe(2)
 
     shell.closeWindow(1)
-    await vi.waitFor(() => expect(served.listenerCount('switched')).toBe(0))
+    await expect.poll(() => served.listenerCount('switched')).toBe(0)
     expect(host?.page.listenerCount('ipc-registry:port-removed') ?? 0).toBe(0)
     unregister()
   },

@@ -16,5 +16,5 @@ test('each border lies on its own display', async () => {
   }
   const list = new WindowList(x)
   const shown = async () => (await list.read()).filter(({ isVisible }) => isVisible).map(({ bounds }) => bounds)
-  await expect.poll(shown, { timeout: 10_000 }).toEqual(areas.toReversed())
-}, 20_000)
+  await expect.poll(shown).toEqual(areas.toReversed())
+})

@@ -7,7 +7,6 @@ import { DesktopInput } from '../input/desktop-input.ts'
 import { WindowList } from '../windows/window-list.ts'
 import { WindowHandles } from './window-handles.ts'
 
-const patient = { timeout: 10_000 }
 const [red, blue] = [0xff0000, 0x0000ff]
 
 function buttonOf(colour: number) {
@@ -32,7 +31,7 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   ] as const) {
     const terminal = spawn('xterm', ['-display', display, '-title', title, '-geometry', place])
     onTestFinished(() => void terminal.kill())
-    await expect.poll(() => list.read(), patient).toMatchObject(title === 'Back' ? [{}] : [{}, {}])
+    await expect.poll(() => list.read()).toMatchObject(title === 'Back' ? [{}] : [{}, {}])
   }
   const [front, back] = await list.read()
   const colourAt = (left: number, top: number) =>
@@ -58,14 +57,14 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
       [front!.id, ['Stop']],
     ]),
   )
-  await expect.poll(() => colourAt(rest.x - 5, rest.y - 10), patient).toBe(red)
+  await expect.poll(() => colourAt(rest.x - 5, rest.y - 10)).toBe(red)
   expect(await colourAt(rest.x + 5, rest.y - 10)).toBe(blue)
   // A press that slides off the button is taken back.
   user(`mousemove ${rest.x + 5} ${rest.y - 10} mousedown 1 mousemove ${rest.x + 5} ${rest.y} mouseup 1`)
   user(`mousemove ${rest.x + 5} ${rest.y - 10} click 1`)
-  await vi.waitFor(() => expect(onClick.mock.calls).toEqual([[back!.id, 'Ask']]), patient)
+  await expect.poll(() => onClick.mock.calls).toEqual([[back!.id, 'Ask']])
   expect(await focus()).toEqual(focused)
-  await expect.poll(() => colourAt(rest.x + 5, rest.y - 10), patient).not.toBe(blue)
+  await expect.poll(() => colourAt(rest.x + 5, rest.y - 10)).not.toBe(blue)
 
   // A maximized window leaves no room above. The handle unfolds beside the pointer, whose next click the window gets.
   user(`mousemove 1500 800`)
@@ -75,11 +74,11 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
     x.atom('_NET_WM_STATE_MAXIMIZED_HORZ'),
     2,
   ])
-  await expect.poll(async () => (await list.read()).find(({ id }) => id === front!.id)!.frame.y, patient).toBe(0)
+  await expect.poll(async () => (await list.read()).find(({ id }) => id === front!.id)!.frame.y).toBe(0)
   user('mousemove 700 6')
-  await expect.poll(() => colourAt(730, 15), patient).toBe(blue)
+  await expect.poll(() => colourAt(730, 15)).toBe(blue)
   expect(await colourAt(700, 15)).not.toBe(blue)
   // A member's click must not meet the handle.
   await input.movePointer('ann', { window: front!.id, x: 30, y: 30 })
-  await expect.poll(() => colourAt(730, 15), patient).not.toBe(blue)
-}, 60_000)
+  await expect.poll(() => colourAt(730, 15)).not.toBe(blue)
+})

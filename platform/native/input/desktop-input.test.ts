@@ -6,7 +6,6 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { DesktopInput } from './desktop-input.ts'
 
 const [shift, control, alt, button1] = [1, 4, 8, 256]
-const patient = { timeout: 10_000 }
 
 let screen: VirtualDisplay
 let x: XDisplay
@@ -19,6 +18,7 @@ afterAll(() => screen.stop())
 const user = (...words: string[]) =>
   execFileSync('xdotool', words, { env: { ...process.env, DISPLAY: screen.display } })
 const pointer = () => ask<Record<string, number>>((answer) => x.client.QueryPointer(x.root, answer))
+const keyMask = async () => (await pointer()).keyMask
 
 async function openInput(isScreenRegion = (_window: number) => false) {
   const input = await DesktopInput.open(isScreenRegion, screen.display)
@@ -46,7 +46,7 @@ async function openWindow(left: number, top: number, { isPopup = false } = {}) {
     client.MapWindow(id)
   })
   const hasFocus = async () => (await ask<{ focus: number }>((a) => client.GetInputFocus(a))).focus === id
-  if (!isPopup) await vi.waitUntil(hasFocus, patient)
+  if (!isPopup) await expect.poll(hasFocus).toBe(true)
   const grabKeyboard = () => ask((answer) => client.GrabKeyboard(id, 0, 0, 1, 1, answer))
   return { id, heard, grabKeyboard }
 }
@@ -68,9 +68,9 @@ test('input for a covered window brings it to the front, and the pointer returns
   for (const y of [50, 50, -240]) await input.turnWheel('bob', place, { x: 0, y })
 
   const presses = [1, 5, 4, 4].map((button) => `button ${button} at 20,30`)
-  await vi.waitFor(() => expect(target.heard).toEqual(presses), patient)
+  await expect.poll(() => target.heard).toEqual(presses)
   expect(cover.heard).toEqual([])
-  await vi.waitFor(async () => expect(await pointer()).toMatchObject({ rootX: 900, rootY: 700, keyMask: 0 }), patient)
+  await expect.poll(pointer).toMatchObject({ rootX: 900, rootY: 700, keyMask: 0 })
 })
 
 test("positions count from the window's visible corner, not from its shadow's", async () => {
@@ -81,7 +81,7 @@ test("positions count from the window's visible corner, not from its shadow's", 
   const place = { window: target.id, x: 20, y: 30 }
   await input.pressButton('bob', place, 1)
   await input.releaseButton('bob', place, 1)
-  await vi.waitFor(() => expect(target.heard).toEqual(['button 1 at 46,53']), patient)
+  await expect.poll(() => target.heard).toEqual(['button 1 at 46,53'])
 })
 
 test('a double click stays in its place while a slow window manager holds the pointer frozen', async () => {
@@ -95,8 +95,8 @@ test('a double click stays in its place while a slow window manager holds the po
   setTimeout(() => process.kill(manager, 'SIGCONT'), 300)
   await Promise.all([1, 2].flatMap(() => [input.pressButton('bob', place, 1), input.releaseButton('bob', place, 1)]))
 
-  await vi.waitFor(() => expect(target.heard).toEqual(['button 1 at 20,30', 'button 1 at 20,30']), patient)
-  await vi.waitFor(async () => expect(await pointer()).toMatchObject({ rootX: 900, rootY: 700, keyMask: 0 }), patient)
+  await expect.poll(() => target.heard).toEqual(['button 1 at 20,30', 'button 1 at 20,30'])
+  await expect.poll(pointer).toMatchObject({ rootX: 900, rootY: 700, keyMask: 0 })
 })
 
 test("nothing goes to another program's pop-up, off the screen, or to the window manager", async () => {
@@ -108,7 +108,7 @@ test("nothing goes to another program's pop-up, off the screen, or to the window
   expect(await input.pressKey({ window, key: 'ArrowRight', modifiers: ['Shift', 'Alt'] })).toBe(false)
   await input.pressKey({ window, key: 'Alt', modifiers: [] })
   await input.turnWheel('bob', { window, x: 5, y: 5 }, { x: 0, y: 120 })
-  await vi.waitFor(() => expect(target.heard).toEqual(['key', 'button 5 at 5,5']), patient)
+  await expect.poll(() => target.heard).toEqual(['key', 'button 5 at 5,5'])
   target.heard.length = 0
 
   await input.pressButton('bob', { window, x: -500, y: 10 }, 1)
@@ -117,22 +117,22 @@ test("nothing goes to another program's pop-up, off the screen, or to the window
   expect(await pointer()).toMatchObject({ keyMask: 0 })
 
   expect(await input.pressKey({ window, key: 'a', modifiers: [] })).toBe(true)
-  await vi.waitFor(() => expect(target.heard).toEqual(['key']), patient)
+  await expect.poll(() => target.heard).toEqual(['key'])
   await menu.grabKeyboard()
   expect(await input.pressKey({ window, key: 'b', modifiers: [] })).toBe(false)
 
   await menu.grabKeyboard() // Answered after any key that was sent.
   expect(target.heard).toEqual(['key'])
   expect(menu.heard).toEqual([])
-}, 20_000)
+})
 
 test('keys without a character reach the window', async () => {
   const input = await openInput()
   const { id: window, heard } = await openWindow(100, 100)
   const keys = ['Pause', 'ScrollLock', 'NumLock', 'NumLock', 'ContextMenu', 'F12', 'F13', 'F24']
   for (const key of keys) expect(await input.pressKey({ window, key, modifiers: [] })).toBe(true)
-  await vi.waitFor(() => expect(heard).toEqual(keys.map(() => 'key')), patient)
-}, 20_000)
+  await expect.poll(() => heard).toEqual(keys.map(() => 'key'))
+})
 
 test('keys for a screen region reach the focused window only while it lies in the region', async () => {
   const frame = await openWindow(100, 100)
@@ -143,7 +143,7 @@ test('keys for a screen region reach the focused window only while it lies in th
   expect(await type()).toBe(false)
   const inside = await openWindow(200, 150)
   expect(await type()).toBe(true)
-  await vi.waitFor(() => expect(inside.heard).toEqual(['key']), patient)
+  await expect.poll(() => inside.heard).toEqual(['key'])
 })
 
 test("a press waits for the user's click to end, but not for a drag", async () => {
@@ -151,14 +151,14 @@ test("a press waits for the user's click to end, but not for a drag", async () =
   await openWindow(800, 100)
   const target = await openWindow(100, 100)
   user('mousemove', '900', '200', 'mousedown', '1')
-  await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(button1), patient)
+  await expect.poll(keyMask).toBe(button1)
   await input.pressButton('bob', { window: target.id, x: 1, y: 1 }, 1)
 
   const press = input.pressButton('bob', { window: target.id, x: 2, y: 2 }, 1)
   await sleep(50)
   user('mouseup', '1')
   await press
-  await vi.waitFor(() => expect(target.heard).toEqual(['button 1 at 2,2']), patient)
+  await expect.poll(() => target.heard).toEqual(['button 1 at 2,2'])
 })
 
 test('the user takes the pointer and the keyboard back from a member who holds on to them', async () => {
@@ -172,16 +172,16 @@ test('the user takes the pointer and the keyboard back from a member who holds o
   await input.movePointer('bob', { window, x: 200, y: 100 })
   await input.pressKey({ window, key: 'Control', modifiers: [] })
   await input.fetchUserPosition()
-  await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(control | button1), patient)
+  await expect.poll(keyMask).toBe(control | button1)
 
   user('mousemove', '900', '200')
-  await vi.waitFor(async () => expect(await pointer()).toMatchObject({ rootX: 900, keyMask: 0 }), patient)
+  await expect.poll(pointer).toMatchObject({ rootX: 900, keyMask: 0 })
   expect(moves.slice(1)).toEqual([{ x: 900, y: 200 }])
 
   await input.pressKey({ window, key: 'Control', modifiers: [] })
-  await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(control), patient)
+  await expect.poll(keyMask).toBe(control)
   user('windowactivate', String(other.id))
-  await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(0), patient)
+  await expect.poll(keyMask).toBe(0)
 })
 
 test('nothing stays down when the injecting process is killed', async () => {
@@ -193,10 +193,10 @@ test('nothing stays down when the injecting process is killed', async () => {
     await input.pressKey({ key: 'Shift', modifiers: [] })`
   const injector = spawn(process.execPath, ['--input-type=module', '--eval', script])
   onTestFinished(() => void injector.kill())
-  await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(shift | button1), patient)
+  await expect.poll(keyMask).toBe(shift | button1)
   injector.kill('SIGKILL')
-  await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(0), patient)
-}, 30_000)
+  await expect.poll(keyMask).toBe(0)
+})
 
 test('a reset drops waiting input, releases what is down and restores the layout', async () => {
   const input = await openInput()
@@ -207,15 +207,13 @@ test('a reset drops waiting input, releases what is down and restores the layout
   await input.pressKey({ window, key: '日', modifiers: [] })
   await input.pressButton('bob', { window, x: 5, y: 5 }, 1)
   for (const key of ['Shift', 'Control', 'Alt']) await input.pressKey({ window, key, modifiers: [] })
-  await vi.waitFor(async () => expect((await pointer()).keyMask).toBe(shift | control | alt | button1), patient)
+  await expect.poll(keyMask).toBe(shift | control | alt | button1)
   expect(await hasKey(0x10065e5)).toBe(true)
 
   const waiting = input.pressKey({ window, key: 'a', modifiers: [] })
   await input.reset()
 
   expect(await waiting).toBe(false)
-  await vi.waitFor(
-    async () => expect([(await pointer()).keyMask, await hasKey(0x10065e5)]).toEqual([0, false]),
-    patient,
-  )
-}, 20_000)
+  await expect.poll(keyMask).toBe(0)
+  await expect.poll(() => hasKey(0x10065e5)).toBe(false)
+})

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startVirtualDisplay } from '../virtual-display.ts'
 import { XDisplay } from '../x11/x-display.ts'
 import { Clipboard } from './clipboard.ts'
@@ -9,16 +9,16 @@ test('texts of any length go both ways between programs', async () => {
   const [ours, theirs] = [new Clipboard(), new Clipboard()]
   ours.writeText('written before the display was there')
   for (const clipboard of [ours, theirs]) await clipboard.connect(await XDisplay.open(display))
-  await vi.waitFor(() => expect(theirs.readText()).toBe('written before the display was there'))
+  await expect.poll(() => theirs.readText()).toBe('written before the display was there')
 
   for (const text of ['Grüße ✓', 'ä'.repeat(400_000), '']) {
     theirs.writeText(text)
-    await vi.waitFor(() => expect(ours.readText()).toBe(text))
+    await expect.poll(() => ours.readText()).toBe(text)
   }
   ours.writeText('ours again')
 
   expect(ours.readText()).toBe('ours again')
-  await vi.waitFor(() => expect(theirs.readText()).toBe('ours again'))
+  await expect.poll(() => theirs.readText()).toBe('ours again')
 })
 
 test('every format of another program can be put back after a text took its place', async () => {
@@ -33,14 +33,14 @@ test('every format of another program can be put back after a text took its plac
     ['image/png', Buffer.alloc(500_000, 7)],
   ])
   theirs.writeFormats(copied)
-  await vi.waitFor(() => expect(ours.readText()).toBe('bold'))
+  await expect.poll(() => ours.readText()).toBe('bold')
 
   const saved = await ours.readFormats()
   ours.writeText('pasted')
-  await vi.waitFor(() => expect(theirs.readText()).toBe('pasted'))
+  await expect.poll(() => theirs.readText()).toBe('pasted')
   ours.writeFormats(saved)
 
-  await vi.waitFor(() => expect(theirs.readText()).toBe('bold'))
+  await expect.poll(() => theirs.readText()).toBe('bold')
   const restored = await theirs.readFormats()
   for (const [name, data] of copied) expect(restored.get(name)?.equals(data), name).toBe(true)
 })

@@ -27,13 +27,13 @@ test('signals of logind become events', async () => {
   onTestFinished(() => void client.destroy())
   let asked = ''
   client.on('data', (data) => (asked += data))
-  await vi.waitFor(() => expect(asked).toMatch(/^\0AUTH EXTERNAL [\da-f]+\r\n$/))
+  await expect.poll(() => asked).toMatch(/^\0AUTH EXTERNAL [\da-f]+\r\n$/)
   client.write('OK 1234\r\n')
-  await vi.waitFor(() => expect(asked).toContain("path='/org/freedesktop/login1/session/_33'"))
+  await expect.poll(() => asked).toContain("path='/org/freedesktop/login1/session/_33'")
 
   const signals = Buffer.concat(recorded.map((signal) => Buffer.from(signal, 'base64')))
   client.write(signals.subarray(0, 300)) // Messages come in any pieces.
-  await vi.waitFor(() => expect(events).toEqual(['suspend']))
+  await expect.poll(() => events).toEqual(['suspend'])
   client.write(signals.subarray(300))
-  await vi.waitFor(() => expect(events).toEqual(['suspend', 'lock-screen', 'unlock-screen']))
+  await expect.poll(() => events).toEqual(['suspend', 'lock-screen', 'unlock-screen'])
 })

@@ -31,7 +31,7 @@ test('guesses from one address are stopped, and the owner still signs in from an
   await times(100, () => signIn('192.0.2.66', 'guess'))
   expect(await signIn('192.0.2.66', 'Ann has a secret')).toBe('TOO_MANY_ATTEMPTS_TRY_LATER')
   expect(await signIn('192.0.2.1', 'Ann has a secret')).toBe('ok')
-}, 60_000) // A busy machine takes long to check the passwords.
+})
 
 test("an account's mailbox is not flooded, from however many addresses", async () => {
   const { people, cloud } = await startTestCloud()

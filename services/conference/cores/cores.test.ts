@@ -24,5 +24,5 @@ test('with many members the rooms are spread over processes, which end with thei
   expect(String((await once(channel, 'message'))[0])).toContain('ServerHello')
 
   for (const member of last) member.socket.close()
-  await expect.poll(processCount, { timeout: 5000 }).toBe(1)
-}, 30_000)
+  await expect.poll(processCount).toBe(1)
+})

@@ -2,7 +2,7 @@
 import { qualityThresholds } from '@orvelle/lib-conference/quality/call-quality-scores.ts'
 import type { ConferenceKind } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { CallQualityService } from './call-quality-service.ts'
 
 const page = new TestShell().openWindow()
@@ -36,19 +36,11 @@ test('emits each rating, and a separate event when the overall level changes', a
   measure('av', 10)
   measure('av', 10)
   measure('capture', 900)
-  await vi.waitFor(() => expect(heard).toEqual(['now excellent', 'excellent', 'excellent', 'now bad', 'bad']))
+  await expect.poll(() => heard).toEqual(['now excellent', 'excellent', 'excellent', 'now bad', 'bad'])
   // With both conferences measured, the next timings count.
-  await vi.waitFor(
-    () =>
-      expect(service.qualityDescriptor.performance.stats.getWindowVisibleData).toEqual({
-        avg15secs: 15,
-        avg1min: 60,
-        avg5min: 300,
-        n: 4,
-        avgRate: 2,
-      }),
-    { timeout: 3000 },
-  )
+  await expect
+    .poll(() => service.qualityDescriptor.performance.stats.getWindowVisibleData)
+    .toEqual({ avg15secs: 15, avg1min: 60, avg5min: 300, n: 4, avgRate: 2 })
 })
 
 test('ignores statistics after it has ended', async () => {

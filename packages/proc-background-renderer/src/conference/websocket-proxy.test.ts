@@ -55,7 +55,7 @@ test('a socket carries messages both ways, and still emits its close event after
   await socket.close()
   const end = { code: 1000, reason: 'bye', wasClean: true }
   page.happen(3, 'close', end)
-  await vi.waitFor(() => expect(heard).toEqual([[1], [1, { data: 'hello', origin: 'wss://calls.example' }], [3, end]]))
+  await expect.poll(() => heard).toEqual([[1], [1, { data: 'hello', origin: 'wss://calls.example' }], [3, end]])
   expect(page.calls).toEqual([[address, 'xmpp'], 'hi', 'close'])
   await expect(socket.send('late')).rejects.toThrow('IPC timeout')
 })

@@ -41,7 +41,7 @@ async function openTab() {
     setMode: (...change) => void note('mode')(...change),
     isFollowModeOn: () => true,
   }).open(scope, { colorId: 6 })
-  await vi.waitFor(() => expect(shown).toHaveLength(1))
+  await expect.poll(() => shown).toHaveLength(1)
   calls.splice(0)
   return { tab, shares, scope, shown, calls }
 }
@@ -53,10 +53,10 @@ test('every window gets the buttons that make sense for it, and only those of ot
   shares.emit('shared-windows', shares.filteredWindows)
   shares.filteredWindows = { ...shares.filteredWindows, sharedDisplay: {} as OrvelleDisplay }
   shares.emit('shared-windows', shares.filteredWindows)
-  await vi.waitFor(() => expect(shown).toHaveLength(2))
+  await expect.poll(() => shown).toHaveLength(2)
   expect(shown).toEqual([{ 1: ['StartSharing'], 2: ['StopSharing'], 4: remoteButtons }, { 4: remoteButtons }])
   scope.end()
-  await vi.waitFor(() => expect(calls).toEqual([['stop']]))
+  await expect.poll(() => calls).toEqual([['stop']])
 })
 
 test.for<[SharingTabRequest, unknown[]]>([
@@ -70,5 +70,5 @@ test.for<[SharingTabRequest, unknown[]]>([
 ])('a click on %s', async ([request, expected]) => {
   const { tab, calls } = await openTab()
   tab.emit('request', request, 4)
-  await vi.waitFor(() => expect(calls).toEqual([expected]))
+  await expect.poll(() => calls).toEqual([expected])
 })
