@@ -27,16 +27,17 @@ export class SizeFollower {
   #shownSize: Size
   #beforeMaximize: { bounds: Bounds; userScale: number } | undefined
   #isAdjustingBounds = false
+  /** The size that the window was last given. */
+  #givenSize: Size
 
   constructor(scope: Scope, window: PairWindow, { bounds, remoteSize, onMaximizeChanged }: Start) {
     this.#window = window
     this.#onMaximizeChanged = onMaximizeChanged
     this.#remoteSize = remoteSize
+    this.#givenSize = bounds
     this.#shownSize = shownSizeOf(bounds, window.zoomFactor, userScaleOf(bounds, window.zoomFactor, remoteSize))
     scope.on(window, 'done-moving', () => this.follow(this.#remoteSize))
-    scope.on(window, 'resize', () => {
-      if (this.#beforeMaximize && !this.#isAdjustingBounds) this.#leaveMaximized()
-    })
+    scope.on(window, 'resize', () => void this.#onResized())
   }
 
   /** While the window is being moved or resized, the change waits until it rests. */
@@ -80,6 +81,7 @@ export class SizeFollower {
 
   async #setBounds(display: OrvelleDisplay, bounds: Bounds): Promise<void> {
     const placement = pairWindowPlacement(display, this.#remoteSize)
+    this.#givenSize = bounds
     this.#isAdjustingBounds = true
     try {
       await this.#window.setBounds(bounds)
@@ -91,6 +93,14 @@ export class SizeFollower {
     const { aspectRatio, aspectExemptSize } = placement.getAspect()
     await windows.setBoundsConstraints(bwId, { minWidth, minHeight })
     await windows.setAspectRatio(bwId, aspectRatio, aspectExemptSize)
+  }
+
+  /** The user's own resize ends the maximising. A busy window manager can report ours long after it was asked for. */
+  async #onResized(): Promise<void> {
+    if (!this.#beforeMaximize || this.#isAdjustingBounds) return
+    const size = await this.#window.readBounds()
+    const isOurs = (['width', 'height'] as const).every((side) => size?.[side] === Math.round(this.#givenSize[side]))
+    if (this.#beforeMaximize && !isOurs) this.#leaveMaximized()
   }
 
   #userScale(bounds: Bounds): number {
