@@ -30,6 +30,8 @@ test('toast, border, cursor and strokes appear where they belong and leave click
   const shared = await startEventLog(ann, '600x400+50+50')
   const { x, y } = await boundsOf(ann, shared.id)
   const seenByAnn = (left: number, top: number) => colourAt(ann.display, x + left, y + top)
+  /** Of the frame round the window, which the window manager's own line separates from it. */
+  const borderSeenByAnn = () => seenByAnn(-3, 200)
   const focusOf = (member: Member) => xdotool(member, 'getwindowfocus').catch(() => '')
   const bobsFocus = await focusOf(bob)
   await shareWindows(ann, shared.id)
@@ -52,7 +54,7 @@ test('toast, border, cursor and strokes appear where they belong and leave click
   await xdotool(bob, 'click', 1)
   for (const viewer of [bob, cy]) await expect.poll(() => windowsTitled(viewer, 'Sharing Notification.*')).toEqual([])
 
-  await expect.poll(() => seenByAnn(2, 200)).toBe(annsColour)
+  await expect.poll(borderSeenByAnn).toBe(annsColour)
   const [bobsView, cysView] = await Promise.all([bob, cy].map((viewer) => PairWindow.find(viewer, 'Ann - Xev')))
   await bobsView!.chooseMode('Control')
   const pointAndLook = async (look: () => Promise<number>) => (await bobsView!.moveTo(0.5, 0.5 + nudge() / 400), look())
@@ -79,7 +81,7 @@ test('toast, border, cursor and strokes appear where they belong and leave click
   // The overlay comes along to another workspace.
   await xdotool(ann, 'set_desktop_for_window', shared.id, 1, 'set_desktop', 1)
   await expect.poll(() => xdotool(ann, 'get_desktop')).toBe('1')
-  await expect.poll(() => seenByAnn(2, 200)).toBe(annsColour)
+  await expect.poll(borderSeenByAnn).toBe(annsColour)
   await ann.person.do((id) => services.session.stopSharingWindow(id), shared.id)
-  await expect.poll(() => seenByAnn(2, 200)).toBe(white)
+  await expect.poll(borderSeenByAnn).not.toBe(annsColour)
 }, 300_000)

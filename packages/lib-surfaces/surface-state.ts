@@ -12,8 +12,12 @@ export interface DesktopSurface {
   /** Lower is nearer the front. A display has none. */
   order?: number
   bounds: Bounds
+  /** The bounds with the title bar and border that the window manager has added. */
+  frame: Bounds
   /** The bounds without the frame and controls of a pair window or terminal. */
   workArea: Bounds
+  /** Of the display. */
+  scaleFactor: number
   /** The local member's colour id, or -1. */
   borderColorId: number
   /** The local user shares it. */
@@ -22,6 +26,8 @@ export interface DesktopSurface {
   remote: boolean
   /** It covers nothing, like a share box. */
   seeThrough?: boolean
+  /** The ids of the shared windows whose pictures show this dialog or menu too. */
+  partOf?: readonly string[]
   title: string
   owner: string
 }

@@ -80,6 +80,7 @@ function toWindowData(window: ListedWindow, order: number, openDialogs: readonly
     ...(kind === 'popup' && { level: POPUP_WINDOW_LEVEL }),
     ...(parent && { parent }),
     ...(openDialogs.length > 0 && { picture: areaWithDialogs({ ...window, bounds }, openDialogs) }),
+    frame: shareBox?.inside ?? window.frame,
     ...(shareBox && { mainShareBox: true }),
     ...(window.isClickThrough && { clickThrough: true }),
     subrole: WindowSubrole.STANDARD_WINDOW,

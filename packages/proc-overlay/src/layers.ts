@@ -1,53 +1,83 @@
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { SurfaceType } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import { overlapFraction, overlapsRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { overlapFraction } from '@orvelle/lib-surfaces/rectangles.ts'
 import type { DesktopSurface } from '@orvelle/lib-surfaces/surface-state.ts'
 
-const fullscreenFraction = 0.99
+/** At scale 1. */
+const borderWidth = 4
+
+interface Border {
+  /** The middle of the line. */
+  line: Bounds
+  width: number
+  uncovered: Bounds[]
+}
 
 /** A surface as one overlay draws it. All rectangles are in screen coordinates. */
 export interface Layer {
   surface: DesktopSurface
-  /** The middle line of the border round a shared window. The capture draws the one round a display. */
-  border?: Bounds
-  /** The parts of the overlay that no window in front of the surface covers. */
+  /** Round a shared window. The capture draws the one round a display. */
+  border?: Border
+  /** The parts of the overlay that no window in front of the surface covers, but for those that are part of its picture. */
   uncovered: Bounds[]
 }
 
 /** The surfaces that reach into the overlay's area: the windows from back to front, then the displays. */
 export function computeLayers(surfaces: Iterable<DesktopSurface>, area: Bounds): Layer[] {
-  const near = [...surfaces].filter(({ bounds }) => overlapsRect(bounds, area))
+  const near = [...surfaces].filter(({ frame }) => overlapFraction(frame, area) > 0)
   const displays = near.filter(({ surfaceType }) => surfaceType === SurfaceType.DISPLAY)
   const frontFirst = near.filter((surface) => !displays.includes(surface)).sort((a, b) => a.order! - b.order!)
 
   const layers: Layer[] = displays.map((surface) => ({ surface, uncovered: [area] }))
+  const extras: { partOf: readonly string[]; seen: Bounds[] }[] = []
   let uncovered = [area]
   for (const surface of frontFirst) {
-    layers.unshift({ surface, uncovered, border: surface.shared ? borderOf(surface.bounds, area) : undefined })
-    if (!surface.seeThrough) uncovered = uncovered.flatMap((part) => subtract(part, surface.bounds))
+    const { id, frame, shared, partOf, seeThrough } = surface
+    const ownExtras = extras.filter((extra) => extra.partOf.includes(id)).flatMap(({ seen }) => seen)
+    const border = shared ? { ...borderOf(surface, area), uncovered } : undefined
+    layers.unshift({ surface, uncovered: [...uncovered, ...ownExtras], border })
+    if (partOf) extras.push({ partOf, seen: uncovered.flatMap((part) => intersect(part, frame)) })
+    if (!seeThrough) uncovered = uncovered.flatMap((part) => subtract(part, frame))
   }
   return layers
 }
 
-function borderOf(window: Bounds, workArea: Bounds): Bounds {
-  const isFullscreen = overlapFraction(workArea, window) >= fullscreenFraction
-  const { x, y, width, height } = isFullscreen ? workArea : window
-  return isFullscreen
-    ? { x: x + 1, y: y + 1, width: width - 2, height: height - 2 }
-    : { x: x + 2, y: y + 2, width: width - 3, height: height - 3 }
+/** Round the window's frame, so that it covers nothing of the window. */
+function borderOf({ frame, scaleFactor }: DesktopSurface, area: Bounds): Omit<Border, 'uncovered'> {
+  const width = borderWidth * scaleFactor
+  const left = outerEdge(frame.x, area.x, -width)
+  const top = outerEdge(frame.y, area.y, -width)
+  const right = outerEdge(frame.x + frame.width, area.x + area.width, width)
+  const bottom = outerEdge(frame.y + frame.height, area.y + area.height, width)
+  const line = { x: left + width / 2, y: top + width / 2, width: right - left - width, height: bottom - top - width }
+  return { line, width }
+}
+
+/** A frame that ends at the edge of the display leaves no room there. One that reaches further goes on out of sight. */
+function outerEdge(edge: number, limit: number, width: number): number {
+  const hasEnd = Math.abs(edge - limit) < 2 * Math.abs(width)
+  if (!hasEnd) return edge + width
+  return width < 0 ? Math.max(edge + width, limit) : Math.min(edge + width, limit)
+}
+
+/** The common part, if there is one. */
+function intersect(a: Bounds, b: Bounds): Bounds[] {
+  const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)]
+  const width = Math.min(a.x + a.width, b.x + b.width) - x
+  const height = Math.min(a.y + a.height, b.y + b.height) - y
+  return width > 0 && height > 0 ? [{ x, y, width, height }] : []
 }
 
 /** What is left of a rectangle above, below, to the left and to the right of a hole. */
 function subtract(rect: Bounds, hole: Bounds): Bounds[] {
-  if (overlapFraction(rect, hole) === 0) return [rect]
+  const [common] = intersect(rect, hole)
+  if (!common) return [rect]
   const { x, y, width, height } = rect
-  const top = Math.max(y, hole.y)
-  const bottom = Math.min(y + height, hole.y + hole.height)
-  const holeRight = hole.x + hole.width
+  const [right, bottom] = [common.x + common.width, common.y + common.height]
   return [
-    { x, y, width, height: top - y },
+    { x, y, width, height: common.y - y },
     { x, y: bottom, width, height: y + height - bottom },
-    { x, y: top, width: hole.x - x, height: bottom - top },
-    { x: holeRight, y: top, width: x + width - holeRight, height: bottom - top },
+    { x, y: common.y, width: common.x - x, height: common.height },
+    { x: right, y: common.y, width: x + width - right, height: common.height },
   ].filter((part) => part.width > 0 && part.height > 0)
 }

@@ -14,15 +14,24 @@ export function isDecoration({ title }: ListedWindow): boolean {
   return [overlayTitle, borderTitle, handleTitle].includes(title)
 }
 
-/** The part of the screen that the window stands for, if it is a share box. */
-export function shareBoxOf({ pid, title, bounds }: ListedWindow): { region: Rectangle; isPaused: boolean } | undefined {
+interface ShareBox {
+  /** The part of the screen that it stands for. */
+  region: Rectangle
+  /** The region with the title bar, which the coloured edge surrounds. */
+  inside: Rectangle
+  isPaused: boolean
+}
+
+/** Undefined for any other window. */
+export function shareBoxOf({ pid, title, bounds }: ListedWindow): ShareBox | undefined {
   if (pid !== process.pid || !title.startsWith(shareBoxTitle)) return undefined
   const { edge, titleHeight } = shareBoxFrame
-  const region = {
+  const inside = {
     x: bounds.x + edge,
-    y: bounds.y + edge + titleHeight,
+    y: bounds.y + edge,
     width: bounds.width - 2 * edge,
-    height: bounds.height - 2 * edge - titleHeight,
+    height: bounds.height - 2 * edge,
   }
-  return { region, isPaused: title.endsWith(':pause') }
+  const region = { ...inside, y: inside.y + titleHeight, height: inside.height - titleHeight }
+  return { region, inside, isPaused: title.endsWith(':pause') }
 }

@@ -55,6 +55,8 @@ export interface WindowData {
   /** The pointer reaches what lies behind the window. */
   clickThrough?: boolean
   browserUrl?: string
+  /** The window with the title bar and border that the window manager has added. Members aren't told. */
+  frame?: Bounds
   /** What the members' picture of the window shows, if that may be more than the window: its open dialogs too. */
   picture?: Bounds
   surfaceType: SurfaceType

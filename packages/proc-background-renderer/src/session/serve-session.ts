@@ -76,6 +76,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     following,
     conferences,
     screenBounds,
+    sessionWindow: frontend.sessionWindow,
     localWindows: () => shares.allLocalWindows,
     openHint: () => frontend.hint.open(),
     updateHint: (hint) => void frontend.hint.updateRemoteControlHint(hint),
@@ -95,6 +96,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     findPairWindow: (nativeWindowId) => viewing.surfaces.getWindow(nativeWindowId),
     terminalWorkArea,
     colorId: () => sessions.localColorId() ?? -1,
+    scaleFactor: () => screenBounds.display.scaleFactor,
   })
   const control = composeControl({
     sessions,

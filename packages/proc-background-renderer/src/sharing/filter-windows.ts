@@ -12,12 +12,14 @@ export function filterWindows(windows: readonly WindowData[], selection: Readonl
   const sharedWindows = shareableWindows.filter(({ id }) => selection.has(id))
   const captured = sharedWindows.filter((window) => !isTerminal(window))
   const implicitlyCapturedWindows = windows.filter(
-    (window) =>
-      !sharedWindows.includes(window) &&
-      captured.some((shared) => isExtraOf(window, shared) || descendsFrom(window, shared.id, windows)),
+    (window) => !sharedWindows.includes(window) && captured.some((shared) => isCapturedWith(window, shared, windows)),
   )
   return { shareableWindows, sharedWindows, implicitlyCapturedWindows }
 }
+
+/** Whether the picture of the shared window shows the other one too. */
+export const isCapturedWith = (window: WindowData, shared: WindowData, windows: readonly WindowData[]) =>
+  isExtraOf(window, shared) || descendsFrom(window, shared.id, windows)
 
 /** A shared terminal travels as text, so its window is never captured. */
 export const isTerminal = ({ surfaceType }: WindowData) => surfaceType === SurfaceType.TERMINAL

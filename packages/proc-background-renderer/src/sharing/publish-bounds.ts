@@ -62,5 +62,14 @@ function asSent(window: WindowData, displays: readonly OrvelleDisplay[]): Window
   const overlap = ({ bounds }: OrvelleDisplay) => overlapFraction(toRect(window), bounds)
   const holders = displays.filter((display) => overlap(display) > 0)
   const { width: w, height: h } = pictureOf(window)
-  return { ...window, x: 0, y: 0, w, h, picture: undefined, scaleFactor: maxBy(holders, overlap)?.scaleFactor }
+  return {
+    ...window,
+    x: 0,
+    y: 0,
+    w,
+    h,
+    picture: undefined,
+    frame: undefined,
+    scaleFactor: maxBy(holders, overlap)?.scaleFactor,
+  }
 }

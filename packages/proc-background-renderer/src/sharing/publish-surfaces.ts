@@ -10,6 +10,7 @@ import {
   type SurfaceMessage,
   SurfaceState,
 } from '@orvelle/lib-surfaces/surface-state.ts'
+import { isCapturedWith } from './filter-windows.ts'
 import type { LocalShares } from './local-shares.ts'
 import { isPublishedWindow, isSeeThrough } from './window-exclusion.ts'
 
@@ -20,6 +21,7 @@ export interface SurfaceSources {
   /** Undefined for any window but a hosted terminal's. */
   terminalWorkArea(nativeId: number, bounds: Bounds): Bounds | undefined
   colorId(): number
+  scaleFactor(): number
 }
 
 /** Tells the overlays, for the life of the process, where the windows are and which of them are shared. */
@@ -53,16 +55,24 @@ export function publishSurfaces(
 /** What makes the overlays draw again. A new title doesn't. */
 function layoutOf(surfaces: ReadonlyMap<string, DesktopSurface>) {
   return new Map(
-    [...surfaces].map(([id, { bounds, workArea, order, shared }]) => [id, [bounds, workArea, order, shared]]),
+    [...surfaces].map(([id, { bounds, frame, workArea, order, shared, partOf }]) => [
+      id,
+      [bounds, frame, workArea, order, shared, partOf],
+    ]),
   )
 }
 
-function displaySurface({ displayId, bounds, spaceId }: OrvelleDisplay, borderColorId: number): DesktopSurface {
+function displaySurface(
+  { displayId, bounds, spaceId, scaleFactor }: OrvelleDisplay,
+  borderColorId: number,
+): DesktopSurface {
   return {
     id: makeCanonicalId({ surfaceType: SurfaceType.DISPLAY, nativeId: displayId }),
     surfaceType: SurfaceType.DISPLAY,
     bounds,
+    frame: bounds,
     workArea: bounds,
+    scaleFactor,
     borderColorId,
     shared: true,
     remote: false,
@@ -72,7 +82,8 @@ function displaySurface({ displayId, bounds, spaceId }: OrvelleDisplay, borderCo
 }
 
 function windowSurface(window: WindowData, sources: SurfaceSources): DesktopSurface {
-  const { shares, findPairWindow, terminalWorkArea, colorId } = sources
+  const { shares, findPairWindow, terminalWorkArea, colorId, scaleFactor } = sources
+  const { sharedWindows, implicitlyCapturedWindows } = shares.filteredWindows
   const { surfaceType, order, title, owner } = window
   const bounds = toRect(window)
   const pairWindow = findPairWindow(window.id)
@@ -81,11 +92,18 @@ function windowSurface(window: WindowData, sources: SurfaceSources): DesktopSurf
     surfaceType,
     order,
     bounds,
+    frame: window.frame ?? bounds,
     workArea: pairWindow?.getWorkArea(bounds) ?? terminalWorkArea(window.id, bounds) ?? pictureOf(window),
+    scaleFactor: scaleFactor(),
     borderColorId: colorId(),
-    shared: shares.filteredWindows.sharedWindows.some(({ id }) => id === window.id),
+    shared: sharedWindows.some(({ id }) => id === window.id),
     remote: pairWindow !== undefined,
     seeThrough: isSeeThrough(window),
+    ...(implicitlyCapturedWindows.includes(window) && {
+      partOf: sharedWindows
+        .filter((shared) => isCapturedWith(window, shared, shares.allLocalWindows))
+        .map(({ canonicalId }) => canonicalId),
+    }),
     title,
     owner,
   }

@@ -49,6 +49,7 @@ async function startSession(windows: WindowData[], { isOpen = true } = {}) {
     conferences,
     remoteControl: () => ({ sharingStarted: () => note('started'), sharingStopped: () => note('stopped') }),
     showsDisplayBorder: async () => true,
+    showFailure: () => void note('failure shown'),
     restoreWindow: (wid) => void note(`restore ${wid}`),
     onChange: () => {},
   })
@@ -113,12 +114,12 @@ describe('the capture', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
-  test('ends the share that it can not carry', async () => {
-    const { sharing, conferences, shares } = await startSession([makeWindow(1)])
+  test('ends the share that it can not carry, and tells the user', async () => {
+    const { sharing, conferences, shares, calls } = await startSession([makeWindow(1)])
     vi.spyOn(conferences, 'shareWindows').mockRejectedValueOnce(new Error('no desktop track'))
     await sharing.startSharingWindow(1)
     expect(shares.entries).toHaveLength(1)
-    await pass()
+    expect(await calls()).toEqual(['started', 'stopped', 'failure shown', nothing])
     expect(shares.entries).toEqual([])
   })
 
@@ -268,17 +269,20 @@ test('the overlays get each new layout once, and the whole of it when they ask',
     findPairWindow: (id) => (id === 2 ? pairWindow : undefined),
     terminalWorkArea: () => undefined,
     colorId: () => 3,
+    scaleFactor: () => 1,
   })
 
   await show(makeWindow(1, { clickThrough: true }), makeWindow(2), makeWindow(3, { visible: false }))
   await show(makeWindow(1, { clickThrough: true, title: 'Renamed' }), makeWindow(2))
   await sharing.startSharingWindow(1)
   expect(postMessage).toHaveBeenCalledTimes(2)
+  await show(makeWindow(1, { clickThrough: true }), makeWindow(2), makeWindow(4, { parent: 1 }))
   overlay.applyChanges([{ type: 'replace-all-surfaces', surfaces: new Map() }])
   channel.dispatchEvent(new MessageEvent('message', { data: { type: 'GET_SURFACES' } }))
   expect([...overlay.surfaces.values()]).toMatchObject([
     { shared: true, remote: false, borderColorId: 3, seeThrough: true },
     { id: 'bob:window:9', shared: false, remote: true, workArea: left.workArea },
+    { partOf: ['device:window:1'] },
   ])
 
   await show()
