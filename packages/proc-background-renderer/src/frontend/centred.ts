@@ -20,3 +20,10 @@ export function centredBeside(size: Size, area: Bounds, other: Bounds | null): B
   const right = { ...area, x: otherEnd, width: area.x + area.width - otherEnd }
   return clampIntoArea(centred(size, left.width >= right.width ? left : right), area)
 }
+
+/** Moves the window sideways off the other one, as far as the area allows. */
+export function pushedOff(window: Bounds, other: Bounds, area: Bounds): Bounds {
+  if (!overlapsRect(window, other)) return window
+  const isOnRight = window.x + window.width > other.x + other.width
+  return clampIntoArea({ ...window, x: isOnRight ? other.x + other.width : other.x - window.width }, area)
+}

@@ -1,3 +1,4 @@
+import type { Bounds, Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { creation, windows } from '../clients.ts'
@@ -18,6 +19,15 @@ export class SessionWindow {
   /** The window id, while the window exists. */
   get id(): number | undefined {
     return this.#ids?.bwId
+  }
+
+  /** Null while there is no window. */
+  async readBounds(): Promise<Bounds | null> {
+    return this.#ids ? windows.getBounds(this.#ids.bwId) : null
+  }
+
+  async moveTo({ x, y }: Point): Promise<void> {
+    if (this.#ids) await windows.setPosition(this.#ids.bwId, x, y)
   }
 
   /** Creates the window hidden. */

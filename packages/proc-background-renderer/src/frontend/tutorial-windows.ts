@@ -3,7 +3,7 @@ import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
 import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
-import { centredBeside } from './centred.ts'
+import { centredBeside, pushedOff } from './centred.ts'
 import type { SessionWindow } from './session-window.ts'
 
 const registry = getWebContentsRegistry()
@@ -11,11 +11,11 @@ const registry = getWebContentsRegistry()
 /** The tutorial's window, of which there is one at most, and the confetti at its end. */
 export class TutorialWindows {
   readonly #screenBounds: ScreenBounds
-  readonly #sessionWindow: Pick<SessionWindow, 'id'>
+  readonly #sessionWindow: Pick<SessionWindow, 'readBounds' | 'moveTo'>
   #window?: Promise<WindowIds>
   #isConfettiOpening = false
 
-  constructor(screenBounds: ScreenBounds, sessionWindow: Pick<SessionWindow, 'id'>) {
+  constructor(screenBounds: ScreenBounds, sessionWindow: Pick<SessionWindow, 'readBounds' | 'moveTo'>) {
     this.#screenBounds = screenBounds
     this.#sessionWindow = sessionWindow
   }
@@ -55,9 +55,10 @@ export class TutorialWindows {
     const zoom = await this.#screenBounds.getZoomFactor()
     const size = { width: Math.round(780 * zoom), height: Math.round(580 * zoom) }
     // The bot goes on talking in the session window, and the button for sharing is there.
-    const { id } = this.#sessionWindow
-    const sessionBounds = id === undefined ? null : await windows.getBounds(id)
-    const bounds = centredBeside(size, this.#screenBounds.display.workArea, sessionBounds)
+    const { workArea } = this.#screenBounds.display
+    const sessionBounds = await this.#sessionWindow.readBounds()
+    const bounds = centredBeside(size, workArea, sessionBounds)
+    if (sessionBounds) await this.#sessionWindow.moveTo(pushedOff(sessionBounds, bounds, workArea))
     return creation.createWindow('onboarding-game', { bounds, zoom })
   }
 }

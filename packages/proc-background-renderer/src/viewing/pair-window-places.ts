@@ -2,29 +2,49 @@ import type { End } from '@orvelle/lib-base/scope.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { frameInsets } from '@orvelle/lib-surfaces/pair-window-frame.ts'
+import { overlapsRect } from '@orvelle/lib-surfaces/rectangles.ts'
 
-/** Finds new pair windows a place where they leave the bars of the others to be seen. */
+type Display = Pick<OrvelleDisplay, 'workArea' | 'scaleFactor'>
+
+/** Finds new pair windows a place where they leave the session window and the bars of the others to be seen. */
 export class PairWindowPlaces {
   readonly #openWindows: () => readonly Bounds[]
+  readonly #sessionWindow: () => Promise<Bounds | null>
   /** Several members can share at the same time. */
   readonly #opening = new Set<Bounds>()
 
-  constructor(openWindows: () => readonly Bounds[]) {
+  constructor(openWindows: () => readonly Bounds[], sessionWindow: () => Promise<Bounds | null>) {
     this.#openWindows = openWindows
+    this.#sessionWindow = sessionWindow
   }
 
-  /** Moves the bounds aside if another window lies there. They count as taken until `release` is called. */
-  take(wanted: Bounds, { workArea, scaleFactor }: Pick<OrvelleDisplay, 'workArea' | 'scaleFactor'>) {
-    const bar = frameInsets(scaleFactor).top
-    const others = [...this.#openWindows(), ...this.#opening]
-    const bounds = { ...wanted }
-    const isTaken = () => others.some(({ x, y }) => Math.abs(x - bounds.x) < bar && Math.abs(y - bounds.y) < bar)
-    while (isTaken() && bounds.y + 2 * bar < workArea.y + workArea.height) {
-      bounds.x += bar
-      bounds.y += bar
-    }
+  /** Moves the bounds if they cover the session window or another's bar. They count as taken until `release` is called. */
+  async take(wanted: Bounds, display: Display) {
+    const bounds = freeCorner(wanted, display.workArea, await this.#sessionWindow())
+    this.#moveAside(bounds, { x: bounds.x === wanted.x, y: bounds.y === wanted.y }, display)
     this.#opening.add(bounds)
     const release: End = () => this.#opening.delete(bounds)
     return { bounds, release }
   }
+
+  #moveAside(bounds: Bounds, isForward: Record<'x' | 'y', boolean>, { workArea, scaleFactor }: Display): void {
+    const bar = frameInsets(scaleFactor).top
+    const others = [...this.#openWindows(), ...this.#opening]
+    const [right, down] = [isForward.x ? bar : -bar, isForward.y ? bar : -bar]
+    const isTaken = () => others.some(({ x, y }) => Math.abs(x - bounds.x) < bar && Math.abs(y - bounds.y) < bar)
+    const isInSight = (y: number) => y >= workArea.y && y + bar < workArea.y + workArea.height
+    while (isTaken() && isInSight(bounds.y + down)) {
+      bounds.x += right
+      bounds.y += down
+    }
+  }
+}
+
+/** The wanted corner of the work area, unless only another one leaves the session window free. */
+function freeCorner(wanted: Bounds, area: Bounds, sessionWindow: Bounds | null): Bounds {
+  const otherX = 2 * area.x + area.width - wanted.x - wanted.width
+  const otherY = 2 * area.y + area.height - wanted.y - wanted.height
+  const corners = [wanted, { ...wanted, y: otherY }, { ...wanted, x: otherX }, { ...wanted, x: otherX, y: otherY }]
+  const isFree = (corner: Bounds) => !sessionWindow || !overlapsRect(corner, sessionWindow)
+  return { ...(corners.find(isFree) ?? wanted) }
 }

@@ -35,7 +35,8 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
     const { scaleFactor: zoom, workArea } = display
     const remoteSize = toRect(record)
     const placement = pairWindowPlacement(display, remoteSize)
-    const { bounds, release } = places.take(placement.getInitialBounds(remoteSize), display)
+    const taking = places.take(placement.getInitialBounds(remoteSize), display)
+    const { bounds, release } = await scope.wait(taking, (place) => place.release())
     const { width: minWidth, height: minHeight } = placement.getMinSize()
     const options = { bounds, zoom, minWidth, minHeight, ...placement.getAspect() }
     const window = await PairWindow.adopt(scope, creation.createWindow('pair-window', options), zoom).finally(release)

@@ -49,6 +49,7 @@ beforeEach(() => {
       expectFrames: async () => {},
     },
     screenBounds: { display: display(1, 0) },
+    sessionWindow: { readBounds: async () => null },
     localWindows: () => localWindows,
     openHint: () => {},
     updateHint: (hint) => hints.push(hint),

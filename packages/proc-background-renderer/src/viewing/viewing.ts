@@ -7,6 +7,7 @@ import { type RemoteWindowInfo, SurfaceType, WindowMode } from '@orvelle/lib-ipc
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { DelegatingEventEmitter, EventsOf } from '@orvelle/lib-base/emitter.ts'
+import type { SessionWindow } from '../frontend/session-window.ts'
 import type { Peer } from '../peers/peer.ts'
 import { PairWindowPlaces } from './pair-window-places.ts'
 import { type HintSurroundings, RemoteControlHints } from './remote-control-hints.ts'
@@ -28,6 +29,7 @@ interface ViewingDeps extends HintSurroundings {
   following: Followed
   conferences: Pick<JitsiFacade, 'attachStreamToWindow' | 'expectFrames' | 'selectTrackForUser'>
   screenBounds: Pick<ScreenBoundsRecord, 'display'>
+  sessionWindow: Pick<SessionWindow, 'readBounds'>
 }
 
 /** Everything that the other members share, as it is shown on this desktop. */
@@ -38,7 +40,10 @@ export class Viewing {
   readonly surfaces = new SurfaceRegistry<Surface>()
   readonly modes = new WindowModes()
   readonly hints: RemoteControlHints
-  readonly #places = new PairWindowPlaces(() => this.surfaces.all.flatMap(({ bounds }) => bounds ?? []))
+  readonly #places = new PairWindowPlaces(
+    () => this.surfaces.all.flatMap(({ bounds }) => bounds ?? []),
+    () => this.#deps.sessionWindow.readBounds(),
+  )
   readonly #deps: ViewingDeps
   readonly #following: WindowFollowing
   /** A window that isn't in the list yet has just opened, so it counts as the frontmost. */
