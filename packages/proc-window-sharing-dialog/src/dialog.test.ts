@@ -1,7 +1,7 @@
 import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
 import { expect, test, vi } from 'vitest'
 import { analyticsEvent, nothingChosen, submitLabel, toggleWindow, withoutClosedWindows } from './choice.ts'
-import { windowTiles } from './tiles.ts'
+import { inFormerOrder, windowTiles } from './tiles.ts'
 
 vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({ installation: () => ({ mainProcessId: 7 }) }))
 
@@ -19,7 +19,7 @@ test('the choice is one display or windows in the order of choice', () => {
   expect(analyticsEvent(two)).toEqual({ type: 'sharing-shared-selected-via-dialog', n: 2 })
 })
 
-test('only offered windows get a tile, and no pair window does', () => {
+test('only offered windows get a tile, no pair window does, and a new one comes last', () => {
   const sources = [1, 2, 3, 4].map((id) => ({
     id: `window:${id}:0`,
     name: 'Source',
@@ -31,5 +31,7 @@ test('only offered windows get a tile, and no pair window does', () => {
     makeWindow(1),
     makeWindow(3, { pid: 7, title: 'Orvelle - Remote Window' }),
   ]
-  expect(windowTiles(sources, offered).map(({ name }) => name)).toEqual(['editor - Window 1', 'editor - Source'])
+  const tiles = windowTiles(sources, offered)
+  expect(tiles.map(({ name }) => name)).toEqual(['editor - Window 1', 'editor - Source'])
+  expect(inFormerOrder(tiles, [tiles[1]!])).toEqual(tiles.toReversed())
 })

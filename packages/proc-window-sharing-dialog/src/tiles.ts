@@ -39,6 +39,13 @@ export function windowTiles(sources: readonly DesktopCaptureSource[], offered: r
   })
 }
 
+/** The tiles that were there stay in their places, and the windows that have opened since come after them. */
+export function inFormerOrder(tiles: readonly WindowTile[], former: readonly WindowTile[] = []): WindowTile[] {
+  const ids = former.map(({ id }) => id)
+  const place = ({ id }: WindowTile) => (ids.includes(id) ? ids.indexOf(id) : ids.length)
+  return tiles.toSorted((a, b) => place(a) - place(b))
+}
+
 /** The program's name is shown without its folder, which alone would fill the tile. Our own titles say it all. */
 function nameOf({ owner, title, orvelle }: WindowData, source: DesktopCaptureSource): string {
   const program = orvelle ? '' : owner.split(/[/\\]/).at(-1)

@@ -1,8 +1,13 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { desktop, display } from '../testing/fake-desktop.ts'
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
+import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
+import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
 import { ScreenBounds } from '../display/screen-bounds.ts'
+import type { LocalSharesEvents } from '../sharing/local-shares.ts'
 import { SharingDialog } from '../sharing/sharing-dialog.ts'
 import { createFrontend, type Frontend } from './create-frontend.ts'
 
@@ -117,16 +122,32 @@ test.each([
   expect(kinds()).toEqual(expected)
 })
 
+/** A sharing dialog that offers these windows, which a test may add to. */
+function sharingDialog(scope: Scope, shareableWindows: WindowData[] = []) {
+  const read = async () => ({ ...nothingShared, shareableWindows })
+  const shares = Object.assign(new DelegatingEventEmitter<LocalSharesEvents>(), { read })
+  const session = () => ({ scope, localUser: {} as never })
+  return { shares, dialog: new SharingDialog({ dialogs: frontend.dialogs, shares, session }) }
+}
+
+test('the sharing dialog offers the windows that open meanwhile', async () => {
+  const windows = [makeWindow(1)]
+  const { dialog, shares } = sharingDialog(new Scope(), windows)
+  await dialog.open()
+  windows.push(makeWindow(2))
+  desktop.sent.length = 0
+  shares.emit('shared-windows', await shares.read())
+  shares.emit('shared-windows', await shares.read())
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(desktop.sent).toMatchObject([[expect.anything(), 'update', { windowBounds: [{ id: 1 }, { id: 2 }] }]])
+})
+
 test.each([true, false])(
   'a sharing dialog that is asked for just before the end (%s) goes with the session',
   async (ends) => {
     const [scope, page] = [new Scope(), Promise.withResolvers<void>()]
     desktop.loading = page.promise
-    const opening = new SharingDialog({
-      dialogs: frontend.dialogs,
-      shares: { read: async () => ({ shareableWindows: [] }) as never },
-      session: () => ({ scope, localUser: {} as never }),
-    }).open()
+    const opening = sharingDialog(scope).dialog.open()
     if (ends) scope.end()
     page.resolve()
     await opening

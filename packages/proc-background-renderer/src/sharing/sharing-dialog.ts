@@ -1,22 +1,30 @@
-import type { Scope } from '@orvelle/lib-base/scope.ts'
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
+import type { End, Scope } from '@orvelle/lib-base/scope.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { WindowSharingDialogUpdate } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
+import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { isEqual } from 'es-toolkit'
 import { windows } from '../clients.ts'
 import type { Dialog, Dialogs } from '../frontend/dialogs.ts'
-import type { LocalShares } from './local-shares.ts'
+import type { LocalShares, LocalSharesEvents } from './local-shares.ts'
 
 const kind = 'window-sharing-dialog'
 const smallestSide = 40
+/** A window that has just opened has nothing to show yet. */
+const openingMs = 500
+const logger = rootLogger.namespace('window-picker')
 
 interface SharingDialogDeps {
   dialogs: Pick<Dialogs, 'open' | 'find' | 'closeDialog'>
-  shares: Pick<LocalShares, 'read'>
+  shares: Pick<LocalShares, 'read'> & Emits<LocalSharesEvents>
   session(): { localUser: SessionUser; scope: Scope } | undefined
 }
 
 /** The dialog in which the user picks what to share. */
 export class SharingDialog {
   readonly #deps: SharingDialogDeps
+  #offered: number[] = []
 
   constructor(deps: SharingDialogDeps) {
     this.#deps = deps
@@ -31,7 +39,9 @@ export class SharingDialog {
     if (this.current) return
     const session = this.#deps.session()
     await this.#deps.dialogs.open(kind)
-    await (session?.scope.hasEnded === false ? this.refresh() : this.close())
+    if (session?.scope.hasEnded !== false) return this.close()
+    await this.refresh()
+    this.#followWindows(session.scope.child())
   }
 
   async refresh(): Promise<void> {
@@ -40,8 +50,9 @@ export class SharingDialog {
     const { shareableWindows } = await this.#deps.shares.read()
     const update: WindowSharingDialogUpdate = {
       localUserProfile: this.#deps.session()?.localUser ?? null,
-      windowBounds: shareableWindows.filter(({ w, h }) => w > smallestSide && h > smallestSide),
+      windowBounds: offeredOf(shareableWindows),
     }
+    this.#offered = idsOf(update.windowBounds)
     await windows.sendToWebContents(wcId, 'update', update)
   }
 
@@ -49,4 +60,22 @@ export class SharingDialog {
   async close(): Promise<void> {
     if (this.current) await this.#deps.dialogs.closeDialog()
   }
+
+  /** Until the dialog closes, it offers the windows that open meanwhile, too. */
+  #followWindows(scope: Scope): void {
+    let cancel: End | undefined
+    scope.on(this.#deps.shares, 'shared-windows', ({ shareableWindows }) => {
+      if (isEqual(idsOf(offeredOf(shareableWindows)), this.#offered)) return
+      cancel ??= scope.after(openingMs, () => {
+        cancel = undefined
+        logger.warnIfFails('Failed to update the list of windows', this.refresh())
+      })
+    })
+    void this.current?.closed.then(() => scope.end())
+  }
 }
+
+const offeredOf = (windows: readonly WindowData[]) => windows.filter(({ w, h }) => w > smallestSide && h > smallestSide)
+
+/** In any stacking order. */
+const idsOf = (windows: readonly WindowData[]) => windows.map(({ id }) => id).sort((a, b) => a - b)
