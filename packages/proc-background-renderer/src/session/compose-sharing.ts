@@ -5,7 +5,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
-import { native, sharingTab as tab } from '../clients.ts'
+import { desktop, native, sharingTab as tab } from '../clients.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
@@ -68,6 +68,13 @@ export function composeSharing(surroundings: SharingSurroundings) {
     displays,
     remoteControl: remoteControlClient,
     showsDisplayBorder: () => configuration.getRemoteConfigBool('showFullDisplayBorderWhenCapturing'),
+    showFailure: () =>
+      void logger.errorIfFails('Failed to say that sharing has stopped', () =>
+        desktop.showErrorBox({
+          title: 'Sharing has stopped',
+          content: "The others couldn't see what you shared. Please try again.",
+        }),
+      ),
     moveTo: (targetDisplay) =>
       displayChanger.changeDisplay({
         targetDisplay,

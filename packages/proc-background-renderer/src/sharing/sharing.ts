@@ -16,7 +16,7 @@ import type { WindowReader } from './window-reader.ts'
 
 const logger = rootLogger.namespace('sharing')
 
-export interface SharingDeps extends Pick<StreamerDeps, 'conferences' | 'remoteControl' | 'showsDisplayBorder'> {
+export interface SharingDeps extends Omit<StreamerDeps, 'shares' | 'colorId'> {
   reader: Pick<WindowReader, 'follow' | 'refresh' | 'lookUpAddresses'>
   shares: LocalShares
   displays: DisplaysMonitor

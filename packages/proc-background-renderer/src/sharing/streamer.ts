@@ -23,6 +23,8 @@ export interface StreamerDeps {
   remoteControl(): Pick<OrvelleNativeRemoteControl, 'sharingStarted' | 'sharingStopped'>
   showsDisplayBorder(): Promise<boolean>
   colorId(): number
+  /** Tells the user that the share has ended because nobody could see it. */
+  showFailure(): void
 }
 
 type Capture = { display: OrvelleDisplay; windows?: never } | { windows: WindowShareRequest; display?: never }
@@ -115,7 +117,9 @@ export class Streamer {
         logger.report('Failed to update the capture', error)
         // Nobody sees the share, so it mustn't look like one here. Terminals do without the capture.
         const isCapturing = capture?.display ?? capture?.windows.sharedWindows.length
-        if (isCapturing && capture === this.#capture) this.#deps.shares.unshareAll()
+        if (!isCapturing || capture !== this.#capture || this.#scope.hasEnded) return
+        this.#deps.shares.unshareAll()
+        this.#deps.showFailure()
       })
   }
 
