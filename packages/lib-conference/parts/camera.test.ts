@@ -21,10 +21,13 @@ afterEach(() => vi.useRealTimers())
 const device = (deviceId: string) => ({ kind: 'videoinput' as const, deviceId, label: deviceId })
 const states = () => library.tracks.map(({ deviceId, isLive, muted }) => [deviceId, isLive, muted])
 
-test('an unusable camera is closed, and a leave closes the one in use', async () => {
+test('an unusable camera is reported and closed, and a leave closes the one in use', async () => {
+  const failed = vi.fn()
+  camera.events.on('camera-failed', failed)
   vi.spyOn(joined.conference, 'addTrack').mockRejectedValueOnce(new Error('refused'))
   await camera.toggleLocalVideo(true)
   await camera.toggleLocalVideo(true)
+  expect(failed).toHaveBeenCalledOnce()
   expect(states()).toEqual([
     ['cam', false, false],
     ['cam', true, false],

@@ -1,6 +1,5 @@
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
-import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
 import { createFallback } from '../devices/device-fallback.ts'
@@ -17,9 +16,15 @@ const video = {
 
 type Library = Pick<ConferenceLibrary, 'createLocalTracks' | 'mediaDevices'>
 
+type CameraEvents = {
+  'camera-changed': [deviceId: string | undefined]
+  /** The user has turned the camera on or chosen another one, and it can't be used. */
+  'camera-failed': []
+}
+
 /** The user's camera in a conference. It has no track until the user turns it on. */
 export class Camera {
-  readonly events = new DelegatingEventEmitter<{ 'camera-changed': [deviceId: string | undefined] }>()
+  readonly events = new DelegatingEventEmitter<CameraEvents>()
   readonly #room: PartsRoom
   readonly #library: Library
   readonly #createBlur: MediaEffects['createBackgroundBlur'] | undefined
@@ -121,9 +126,8 @@ export class Camera {
     } catch (error) {
       for (const track of tracks) void logger.warnIfFails('Failed to close an unused camera', () => track.dispose())
       if (scope.hasEnded) return
-      const text = `ACCESSING_CAMERA_FAILED Error attempting to use camera: ${error}`
-      logger.report(text, error)
-      reportError(text, error)
+      logger.report(`ACCESSING_CAMERA_FAILED Error attempting to use camera: ${error}`, error)
+      if (!startsMuted) this.events.emit('camera-failed')
     }
   }
 

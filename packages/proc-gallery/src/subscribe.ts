@@ -31,6 +31,7 @@ function subscribeToConference(scope: Scope): void {
   scope.on(speakers.events, 'speakers-changed', devices.onSpeakersChanged)
   scope.on(microphone.events, 'microphone-changed', devices.onMicrophoneChanged)
   scope.on(camera.events, 'camera-changed', devices.onCameraChanged)
+  scope.on(camera.events, 'camera-failed', devices.onCameraFailed)
   scope.on(transcription.events, 'transcription-status-changed', useTranscription().onTranscriptionStatusChanged)
 }
 

@@ -5,9 +5,15 @@ import { session, voice } from '../clients.ts'
 import { logger } from '../logger.ts'
 import { playSound } from '../sounds/sounds.ts'
 import { useMembers } from './members.ts'
+import { useNotice } from './notice.ts'
 import { useRoom } from './room.ts'
 
 const userOrLocal = (user?: SessionUser | null) => user ?? useMembers().localUser
+
+async function isMissing(kind: 'audioinput' | 'videoinput'): Promise<boolean> {
+  const devices = await navigator.mediaDevices.enumerateDevices()
+  return !devices.some((device) => device.kind === kind)
+}
 
 /** The local user's microphone, camera and speakers. Their new state always comes back from the conference. */
 export const useDevices = defineStore('devices', {
@@ -37,7 +43,10 @@ export const useDevices = defineStore('devices', {
     },
 
     async unmuteAudio(user: SessionUser) {
-      if (user.isLocal) await session().activateAudio(toRaw(user))
+      if (!user.isLocal) return
+      // The click applies to the next microphone that is connected.
+      await session().activateAudio(toRaw(user))
+      if (await isMissing('audioinput')) useNotice().show('No microphone found')
     },
 
     async toggleVideo(user?: SessionUser | null) {
@@ -48,6 +57,10 @@ export const useDevices = defineStore('devices', {
       } finally {
         this.togglingVideo = false
       }
+    },
+
+    async onCameraFailed() {
+      useNotice().show((await isMissing('videoinput')) ? 'No camera found' : "The camera can't be turned on")
     },
 
     disableUserDevices() {
