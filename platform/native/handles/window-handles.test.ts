@@ -66,7 +66,8 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   expect(await focus()).toEqual(focused)
   await expect.poll(() => colourAt(rest.x + 5, rest.y - 10)).not.toBe(blue)
 
-  // A maximized window leaves no room above. The handle unfolds beside the pointer, whose next click the window gets.
+  // A maximized window leaves no room above, so its handle is only a strip until the pointer rests there. It unfolds
+  // beside the pointer, whose next click the window gets.
   user(`mousemove 1500 800`)
   x.tellWindowManager(front!.id, '_NET_WM_STATE', [
     1,
@@ -75,10 +76,20 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
     2,
   ])
   await expect.poll(async () => (await list.read()).find(({ id }) => id === front!.id)!.frame.y).toBe(0)
-  user('mousemove 700 6')
-  await expect.poll(() => colourAt(730, 15)).toBe(blue)
-  expect(await colourAt(700, 15)).not.toBe(blue)
+  let looks = 0
+  async function unfoldedColour(): Promise<number> {
+    const colour = await colourAt(760, 15)
+    const isFolded = (await colourAt(730, 2)) === red
+    // A strip that is left alone goes, and comes back once the pointer has moved.
+    if (colour !== blue) user(isFolded ? 'mousemove 730 2' : `mousemove ${700 + (looks++ % 2)} 6`)
+    return colour
+  }
+  expect(await unfoldedColour()).not.toBe(blue)
+  await expect.poll(() => colourAt(730, 2)).toBe(red)
+  expect(await colourAt(730, 15)).not.toBe(blue)
+  await expect.poll(unfoldedColour, { interval: 2000 }).toBe(blue)
+  expect(await colourAt(730, 15)).not.toBe(blue)
   // A member's click must not meet the handle.
   await input.movePointer('ann', { window: front!.id, x: 30, y: 30 })
-  await expect.poll(() => colourAt(730, 15)).not.toBe(blue)
+  await expect.poll(() => colourAt(760, 15)).not.toBe(blue)
 })

@@ -2,6 +2,7 @@ import type { Point, Rectangle } from 'electron'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { nearestDisplay } from '@orvelle/shell/screen/nearest-display.ts'
+import { focusedWindow } from '@orvelle/shell/windows/focus.ts'
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import type { ListedWindow } from '../windows/describe-window.ts'
 import { isDecoration, shareBoxOf } from '../windows/own-decorations.ts'
@@ -10,14 +11,13 @@ import { keepingArea, placeHandle, upperEdge } from './handle-place.ts'
 import { type ButtonLook, HandleWindow } from './handle-window.ts'
 
 const restMs = 400
-const unfoldMs = 900
 /** Somebody who reads with the pointer left on a browser's tab wants the next tab, not the handle that covers it. */
 const forgottenMs = 4000
 /** A member's pointer has gone for good after this time without an event. */
 const memberRestMs = 1000
 const anyButton = 0x1f00
 /** In pixels at scale 1. */
-const strip = { width: 64, height: 5 }
+const stripSize = { width: 64, height: 5 }
 
 /** Who moves the pointer. Each function calls back until the one that it returns is called. */
 export interface PointerUsers {
@@ -37,6 +37,8 @@ interface Shown {
   pointer: Point
   /** The handle goes when the pointer leaves this area. */
   area: Rectangle
+  /** Set while the handle is folded. It unfolds once the pointer rests here. */
+  strip?: Rectangle
   buttons: readonly string[]
 }
 
@@ -78,6 +80,7 @@ export class WindowHandles<Name extends string> {
       // The handle may have gone while the click was on its way.
       if (shown) onClick(shown.target.id, shown.buttons[index] as Name)
     })
+    this.#window.claimDesktop()
     this.#list = new WindowList(x)
     for (const event of ['restacked', 'changed'] as const) this.#list.on(event, () => void this.#check())
     this.#scope.add(() => x.client.terminate())
@@ -95,8 +98,8 @@ export class WindowHandles<Name extends string> {
   /** Says which windows have a handle, by their ids, and what its buttons are. */
   show(windows: ReadonlyMap<number, readonly Name[]>): void {
     this.#windows = windows
-    const { target, buttons = [] } = this.#shown ?? {}
-    if (target && buttons.length > 0 && String(windows.get(target.id)) !== String(buttons)) this.#hide()
+    const { target, buttons } = this.#shown ?? {}
+    if (target && String(windows.get(target.id)) !== String(buttons)) this.#hide()
     if (!this.#awaitsButtons) return
     clearTimeout(this.#resting)
     this.#resting = setTimeout(() => void this.#onRest(), restMs)
@@ -108,11 +111,13 @@ export class WindowHandles<Name extends string> {
 
   #onUserMoved(position: Point): void {
     clearTimeout(this.#resting)
+    // With several instances on one desktop, the handles are of the one that the user works in.
+    if (focusedWindow()) this.#window.claimDesktop()
     if (this.#shown && !contains(this.#shown.area, position)) this.#hide()
-    const isUnfolded = this.#shown && this.#shown.buttons.length > 0
-    this.#resting = isUnfolded
-      ? setTimeout(() => this.#hide(), forgottenMs)
-      : setTimeout(() => void this.#onRest(), restMs)
+    this.#resting =
+      this.#shown && !this.#shown.strip
+        ? setTimeout(() => this.#hide(), forgottenMs)
+        : setTimeout(() => void this.#onRest(), restMs)
   }
 
   async #onRest(): Promise<void> {
@@ -121,7 +126,7 @@ export class WindowHandles<Name extends string> {
     const target = await this.#targetAt(pointer)
     const buttons = target && this.#windows.get(target.id)
     this.#awaitsButtons = target !== undefined && !buttons && !isBusy
-    if (!buttons || isBusy) return
+    if (!buttons || isBusy || (await this.#window.isOutdone())) return
     const [scale, displays] = await Promise.all([this.#x.readScale(), readDisplays(this.#x)])
     if (timer !== this.#resting) return // Meanwhile the pointer has moved on, or a member has taken it.
 
@@ -130,18 +135,17 @@ export class WindowHandles<Name extends string> {
     const looks = buttons.map((button) => this.#looks.buttons[button])
     const sizes = looks.map(({ plain }) => plain.getSize())
     const size = { width: sizes.reduce((sum, { width }) => sum + width, 0), height: sizes[0]!.height }
-    const place = placeHandle(size, { frame, pointer, workArea, scale })
-    const unfold = () => {
-      const area = keepingArea({ ...place, ...size }, frame, pointer, scale)
-      this.#shown = { target, pointer, area, buttons }
+    const { isInTheWay, ...place } = placeHandle(size, { frame, pointer, workArea, scale })
+    const folded = this.#shown?.strip
+    if (!isInTheWay || (folded && contains(folded, pointer))) {
+      this.#shown = { target, pointer, area: keepingArea({ ...place, ...size }, frame, pointer, scale), buttons }
       this.#window.show(looks, place)
-      this.#resting = setTimeout(() => this.#hide(), forgottenMs)
+    } else if (!folded) {
+      const strip = { ...place, width: stripSize.width * scale, height: stripSize.height * scale }
+      this.#shown = { target, pointer, area: upperEdge(frame, scale), buttons, strip }
+      this.#window.showStrip(strip, this.#looks.colour)
     }
-    if (!place.isInTheWay) return unfold()
-    const folded = { x: place.x, y: place.y, width: strip.width * scale, height: strip.height * scale }
-    this.#shown = { target, pointer, area: upperEdge(frame, scale), buttons: [] }
-    this.#window.showStrip(folded, this.#looks.colour)
-    this.#resting = setTimeout(unfold, unfoldMs)
+    this.#resting = setTimeout(() => this.#hide(), forgottenMs)
   }
 
   /** The window on whose upper edge the point lies, unless another covers it there. */

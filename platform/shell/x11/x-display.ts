@@ -54,6 +54,7 @@ const atomNames = [
   '_NET_WM_WINDOW_TYPE_NORMAL',
   '_NET_WM_WINDOW_TYPE_UTILITY',
   '_NET_WORKAREA',
+  '_ORVELLE_HANDLES',
   '_XROOTPMAP_ID',
 ] as const
 
