@@ -15,7 +15,8 @@ const pointer = 'M3 2.5 13.25 6.75 8.75 8.5 7 13Z'
 const star =
   'M13.5 1.75 16.94 9.26 25.15 10.21 19.07 15.81 20.7 23.91 13.5 19.86 6.3 23.91 7.93 15.81 1.85 10.21 10.06 9.26Z'
 
-const bars = [box(0, 7.2, 2.4, 4.8, 1.2), box(4.8, 3.6, 2.4, 8.4, 1.2), box(9.6, 0, 2.4, 12, 1.2)]
+// On whole pixels, or their edges would blur.
+const bars = [box(0, 7, 2, 5, 1), box(5, 3, 2, 9, 1), box(10, 0, 2, 12, 1)]
 
 /** Three rising bars, of which the first few are full. */
 const qualityBars = (full: number, color = 'light-dark(var(--primary-80), var(--primary-5))'): Drawing => ({

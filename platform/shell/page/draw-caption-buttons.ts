@@ -24,6 +24,7 @@ export function drawCaptionButtons(ipc: PageIpc, buttons: CaptionButtons): void 
       background: ${color}; app-region: no-drag }
     button { all: unset; width: var(--caption-button-width, 46px); display: grid; place-items: center; color: ${symbolColor} }
     button:hover { background: color-mix(in srgb, currentColor 15%, transparent) }
+    button:focus-visible { outline: 2px solid; outline-offset: -6px }
     button[name=close]:hover { background: #c42b1c; color: #fff }
     svg { width: 10px; height: 10px; fill: none; stroke: currentColor }
   `)
@@ -31,7 +32,7 @@ export function drawCaptionButtons(ipc: PageIpc, buttons: CaptionButtons): void 
   for (const [name, shape] of Object.entries(shapes)) {
     if (!shape) continue
     const button = document.createElement('button')
-    Object.assign(button, { name, ariaLabel: name, tabIndex: -1 })
+    Object.assign(button, { name, ariaLabel: name })
     const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
     const path = document.createElementNS('http://www.w3.org/2000/svg', 'path')
     path.setAttribute('d', shape)
