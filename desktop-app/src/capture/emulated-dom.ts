@@ -13,7 +13,8 @@ const userAgent =
 
 /** The main process's emulated `window`, with the globals that the client library expects of a page. */
 export class EmulatedDom {
-  readonly #dom = new JSDOM('', { contentType: 'text/html', includeNodeLocations: true })
+  /** Only a page with an address has a storage, which the library asks for. */
+  readonly #dom = new JSDOM('', { url: 'http://localhost', contentType: 'text/html', includeNodeLocations: true })
 
   constructor() {
     const { window } = this.#dom
