@@ -58,6 +58,11 @@ export class RTCPeerConnection extends wrtc.RTCPeerConnection {
     return transceivers
   }
 
+  override close(): void {
+    this.#pictures.end()
+    super.close()
+  }
+
   startRtcEventLogging(path: string): void {
     startEventLog(this, path)
   }

@@ -5,7 +5,8 @@ const partLength = 60_000
 /** Well above the largest picture that members send. */
 const maxParts = 20
 
-const openLinks = new Set<PictureLink>()
+/** Of all connections that haven't been closed. */
+const links = new Set<PictureLink>()
 const linksOfReceived = new WeakMap<MediaStreamTrack, PictureLink>()
 
 /** Called with the time of the picture that the viewer shows, or with 0 when it needs a whole one. */
@@ -25,15 +26,21 @@ export class PictureLink {
 
   constructor(connection: RTCPeerConnection) {
     this.#connection = connection
+    links.add(this)
   }
 
-  /** The open link to the member to whom we send this track. */
-  static ofSent(track: MediaStreamTrack): PictureLink | undefined {
-    return [...openLinks].find((link) => link.#connection.getSenders().some((sender) => sender.track === track))
+  /** The links of the connections over which we send this track now. Only direct ones can be open. */
+  static ofSent(track: MediaStreamTrack): PictureLink[] {
+    const isSent = ({ sender, direction }: RTCRtpTransceiver) => sender.track === track && direction.startsWith('send')
+    return [...links].filter((link) => link.#connection.getTransceivers().some(isSent))
   }
 
   static ofReceived(track: MediaStreamTrack): PictureLink | undefined {
     return linksOfReceived.get(track)
+  }
+
+  get isOpen(): boolean {
+    return this.#channel?.readyState === 'open'
   }
 
   noteReceived(track: MediaStreamTrack): void {
@@ -59,7 +66,7 @@ export class PictureLink {
   }
 
   tellShown(takenAt: number): void {
-    if (this.#channel?.readyState === 'open') this.#channel.send(String(takenAt))
+    if (this.isOpen) this.#channel!.send(String(takenAt))
   }
 
   /** The listener replaces the former one. It is called at once if the other end has asked for pictures before. */
@@ -79,17 +86,18 @@ export class PictureLink {
     }
   }
 
+  end(): void {
+    links.delete(this)
+  }
+
   #use(channel: RTCDataChannel): void {
     this.#channel = channel
     channel.binaryType = 'arraybuffer'
-    const onOpen = () => {
-      openLinks.add(this)
+    const ask = () => {
       if (this.#onPicture) this.tellShown(0)
     }
-    // The other end's channel may have opened before we hear of it.
-    if (channel.readyState === 'open') onOpen()
-    else channel.addEventListener('open', onOpen)
-    channel.addEventListener('close', () => openLinks.delete(this))
+    channel.addEventListener('open', ask)
+    ask() // The other end's channel may have opened before we hear of it.
     channel.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (typeof data !== 'string') return this.#collect(new Uint8Array(data))
       this.#isWatched = true

@@ -60,13 +60,15 @@ while (!isEnding) {
     }
   }
   if (!picture) continue
-  const exactPicture = exactDelivery.pack(picture)
+  const isDue = now >= sentAt + maxRepeatIntervalMs
+  const exactPicture = exactDelivery.pack(picture, isDue)
   if (exactPicture) port.postMessage({ exactPicture } satisfies CaptureAnswer, [exactPicture.buffer])
-  if (exactDelivery.brings(picture) && now < sentAt + maxRepeatIntervalMs) continue
+  const isExact = exactDelivery.brings(picture)
+  if (isExact && !isDue) continue
   sentAt = now
   if (drawn !== picture) frame = drawVideoFrame(picture, frame)
   drawn = picture
-  frame = await send(frame)
+  frame = await send(frame, isExact)
 }
 await desktop.end()
 display.x.client.terminate()
@@ -94,8 +96,8 @@ function msUntil(time: number): number {
 }
 
 /** Transfers the frame without a copy. It is returned once the encoder has copied it. */
-async function send(frame: VideoFrame): Promise<VideoFrame> {
+async function send(frame: VideoFrame, isExact: boolean): Promise<VideoFrame> {
   const returned = new Promise<VideoFrame>((resolve) => (takeBack = resolve))
-  port.postMessage({ frame } satisfies CaptureAnswer, [frame.data.buffer])
+  port.postMessage({ frame, isExact } satisfies CaptureAnswer, [frame.data.buffer])
   return returned
 }

@@ -17,11 +17,11 @@ export type CaptureMessage =
   | { name: 'end' }
 
 /** Messages from the worker. */
-export type CaptureAnswer = { frame: VideoFrame } | { exactPicture: Uint8Array<ArrayBuffer> }
+export type CaptureAnswer = { frame: VideoFrame; isExact: boolean } | { exactPicture: Uint8Array<ArrayBuffer> }
 
-interface CaptureEvents {
-  /** The frame is valid only during the call. */
-  onFrame(frame: VideoFrame): void
+export interface CaptureEvents {
+  /** The frame is valid only during the call. With `isExact` the viewer also gets it without loss. */
+  onFrame(frame: VideoFrame, isExact: boolean): void
   /** A picture without loss, for the viewer that `noteShown` speaks of. */
   onExactPicture?(picture: Uint8Array): void
 }
@@ -33,8 +33,8 @@ export class DesktopCapture {
   constructor(start: CaptureStart, { onFrame, onExactPicture }: CaptureEvents) {
     this.#worker = new PictureWorker(new URL('./desktop-capture-worker.ts', import.meta.url), start, (answer) => {
       if ('exactPicture' in answer) return onExactPicture?.(answer.exactPicture)
-      const { frame } = answer
-      onFrame(frame)
+      const { frame, isExact } = answer
+      onFrame(frame, isExact)
       this.#worker.post({ name: 'take back', frame }, frame.data.buffer)
     })
   }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { PixelPicture } from '../pictures/exact-picture.ts'
 import { ExactDelivery } from './exact-delivery.ts'
 
@@ -9,6 +9,8 @@ const pictures = [1, 2, 3, 4].map((takenAt): PixelPicture => ({
 const [first, second, third, fourth] = pictures as [PixelPicture, PixelPicture, PixelPicture, PixelPicture]
 
 test('a viewer gets pictures without loss on request, and the video while they come too fast', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const delivery = new ExactDelivery()
   expect(delivery.pack(first)).toBeUndefined()
   delivery.noteShown(0)
@@ -17,6 +19,7 @@ test('a viewer gets pictures without loss on request, and the video while they c
 
   delivery.noteShown(second.takenAt)
   expect(delivery.pack(fourth)).toBeUndefined()
-  expect(delivery.pack(fourth)).toBeDefined() // Nothing has changed in between.
+  vi.advanceTimersByTime(200) // It rests.
+  expect(delivery.pack(fourth)).toBeDefined()
   expect(delivery.brings(fourth)).toBe(true)
 })

@@ -6,6 +6,8 @@ import { PicturePacker } from './picture-packer.ts'
 const maxOnTheWay = 2
 /** The video of a page of text takes about as long. */
 const patienceMs = 150
+/** So long must a picture stay the same before the video gives way again. */
+const restMs = 200
 
 /**
  * Decides which pictures the viewer gets without loss. That is every one while they are small and the viewer keeps up.
@@ -16,6 +18,7 @@ export class ExactDelivery {
   #packer: PicturePacker | undefined
   #keepsUp = true
   #offered: PixelPicture | undefined
+  #offeredAt = 0
   /** When the pictures were taken that the viewer doesn't show yet. */
   #onTheWay: number[] = []
   #onShown = () => {}
@@ -41,12 +44,13 @@ export class ExactDelivery {
     await Promise.race([shown, sleep(patienceMs)])
   }
 
-  /** Returns what the viewer is to be sent. A picture that is offered again hasn't changed in the meantime. */
-  pack(picture: PixelPicture): Uint8Array<ArrayBuffer> | undefined {
-    const isResting = this.#offered === picture
-    if (!this.#packer || this.brings(picture)) return undefined
+  /** Returns what the viewer is to be sent. It gets the same picture again only if it is to prove that it is still there. */
+  pack(picture: PixelPicture, mustProve = false): Uint8Array<ArrayBuffer> | undefined {
+    if (!this.#packer || (this.brings(picture) && !mustProve)) return undefined
+    const now = performance.now()
+    if (this.#offered !== picture) this.#offeredAt = now
     this.#offered = picture
-    if (!this.#keepsUp && !isResting) return undefined
+    if (!this.#keepsUp && now < this.#offeredAt + restMs) return undefined
     const packed = this.#onTheWay.length < maxOnTheWay ? this.#packer.pack(picture) : undefined
     this.#keepsUp = packed !== undefined
     if (packed) this.#onTheWay.push(picture.takenAt)
