@@ -7,7 +7,7 @@ import { lastingPath } from '@orvelle/shell/app/installed-version.ts'
 import { findChromium } from '@orvelle/shell/engine/find-chromium.mjs'
 
 const root = path.resolve(import.meta.dirname, '..')
-/** Each version has a folder in it, such as "8.12.0.k3Xq9a", and the links "current" and "last" lead to two of them. */
+/** Has a folder for each version, such as "8.12.0.k3Xq9a"; the links "current" and "last" lead to two of them. */
 const folder = path.dirname(root)
 const own = path.basename(root)
 
@@ -22,8 +22,12 @@ if (former && versionOf(former) !== versionOf(own)) pointTo(former, 'last')
 pointTo(own, 'current')
 const command = [process.execPath, path.join(import.meta.dirname, 'start.ts')].map(lastingPath)
 for (const scheme of linkSchemes) setSchemeHandler(scheme, command)
+const running = readdirSync('/proc').map(programOf)
 removeOldVersions()
 console.log(`Orvelle ${versionOf(own)} is installed. You find it among your applications.`)
+if (running.some((program) => program.startsWith(`${folder}/`) && program !== process.execPath)) {
+  console.log('It is still running as it was before. Quit it and start it again to use this version.')
+}
 
 function versionOf(name: string): string {
   return path.parse(name).name
@@ -47,7 +51,6 @@ function pointTo(name: string, link: string): void {
 
 /** The last version stays, as the way back. So does one that still runs, because it reads its files as it needs them. */
 function removeOldVersions(): void {
-  const running = readdirSync('/proc').map((id) => programOf(id))
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
     if (!entry.isDirectory() || entry.name === own || entry.name === targetOf('last')) continue
     const version = path.join(folder, entry.name)

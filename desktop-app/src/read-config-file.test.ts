@@ -1,9 +1,10 @@
 import { mkdtempDisposableSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { app } from '@orvelle/shell/electron.ts'
 import { expect, test } from 'vitest'
 import { loadInstallationSettings } from './load-settings.ts'
-import { readConfigFile } from './read-config-file.ts'
+import { readConfigFile, sharedFile } from './read-config-file.ts'
 
 const defaults = { enabled: true, logLevel: 1, vmodule: '*/webrtc/*=-2' }
 
@@ -27,6 +28,13 @@ test.each([
   ['not json', "config.json can't be read"],
   ['null', 'config.json must hold a JSON object'],
 ])('%s is rejected with the reason', (text, fault) => expect(() => read(text)).toThrow(fault))
+
+test("a shared file doesn't follow the folder that an instance is given", () => {
+  const file = sharedFile('custom-config.json')
+  expect(path.dirname(file)).toBe(app.getPath('userData'))
+  app.setPath('userData', '/elsewhere')
+  expect(sharedFile('custom-config.json')).toBe(file)
+})
 
 test('invalid installation settings are named in the error', () => {
   using folder = mkdtempDisposableSync(path.join(tmpdir(), 'settings-'))
