@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { NativeImage } from '@orvelle/shell/images/native-image.ts'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
@@ -92,4 +93,16 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   // A member's click must not meet the handle.
   await input.movePointer('ann', { window: front!.id, x: 30, y: 30 })
   await expect.poll(() => colourAt(760, 15)).not.toBe(blue)
+
+  // Of two instances on one desktop, only the one that began last has handles.
+  const others = await WindowHandles.open({ buttons, colour: blue }, input, onClick, display)
+  onTestFinished(() => others.end())
+  others.show(new Map([[front!.id, ['Stop']]]))
+  const stripAfterMove = () => {
+    user(`mousemove ${800 + (looks++ % 2)} 6`)
+    return sleep(1000).then(() => colourAt(830, 2))
+  }
+  await stripAfterMove() // The first instance holds back for a second after a member's move.
+  await expect.poll(stripAfterMove).toBe(blue)
+  expect(user('search --onlyvisible --name ^Orvelle.Tab$').toString().trim().split('\n')).toHaveLength(1)
 })
