@@ -41,7 +41,8 @@ export class ComeBack {
     if (wasRemoved) {
       await this.#tell('You have been removed from the call', `You may no longer be a member of "${name}".`)
     } else if (this.#mayReturnTo(session)) {
-      const promise = `You will be back in "${name}" as soon as it can be reached. Your microphone will be muted.`
+      // The box may still be open when the user is back.
+      const promise = `The connection to "${name}" was lost. It comes back as soon as it can, with your microphone muted.`
       let staysOut = false
       void this.#tell(unreachable, promise, 'Stay out').then((isPressed) => {
         staysOut = isPressed
