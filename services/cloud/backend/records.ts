@@ -63,11 +63,14 @@ export type Friendship = v.InferOutput<typeof friendshipSchema>
 /** An invitation to work together that waits for its address to be verified. */
 export const introductionSchema = v.object({ email: emailAddress, inviter: shortText })
 
+/** A picture within the address itself could take gigabytes to draw. */
+const photoAddress = v.pipe(v.string(), v.maxLength(4000), v.regex(/^(https?:\/\/|$)/))
+
 /** What others see of a profile. The address that they see is the account's, which a user can't write. */
 export const profileSchema = v.object({
   uid: shortText,
   name: v.nullish(shortText),
-  photo: v.nullish(v.pipe(v.string(), v.maxLength(4000))),
+  photo: v.nullish(photoAddress),
 })
 export type Profile = v.InferOutput<typeof profileSchema>
 

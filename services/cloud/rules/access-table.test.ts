@@ -123,6 +123,10 @@ const attempts: Record<string, Attempt> = {
     const huge = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAWdgAAFnY'
     return uploadString(pictureRef(eve.pictures, `img/${eve.uid}/2026`), huge, 'data_url')
   },
+  'show everybody such a picture from within a profile': (eve) =>
+    updateDoc(doc(eve.documents, 'users', eve.uid), {
+      photo: 'data:image/webp;base64,UklGRhwAAABXRUJQVlA4TA8AAAAvD+fDCQcQRY7+ByKi/wEA',
+    }),
   "find a picture's address": (eve, { picture }) => getDownloadURL(pictureRef(eve.pictures, picture)),
 
   'see a picture by its name alone': visit(({ picture }) => `v0/b/orvelle/o/${encodeURIComponent(picture)}?alt=media`),
