@@ -73,10 +73,11 @@ test('members are who the cloud says they are, whatever they send', async () => 
   const server = await start()
   const saying = (presence: object) =>
     `<jitsi_participant_orvelle-presence>${JSON.stringify(presence)}</jitsi_participant_orvelle-presence>`
+  const wordsOf = (stanza: { getChildText(name: string): string | null }) =>
+    JSON.parse(stanza.getChildText('jitsi_participant_orvelle-presence') ?? '{}') as Record<string, unknown>
   const presenceOf = async (member: TestMember) => {
     const presence = await ann.next(({ attrs }) => attrs.from === `${ann.room}/${member.place.endpointId}`)
-    const words = JSON.parse(presence.getChildText('jitsi_participant_orvelle-presence')!) as Record<string, unknown>
-    return { presence, words }
+    return { presence, words: wordsOf(presence) }
   }
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen', saying({ deviceId: 'd1', colorId: 1 }))
   const item = (address: string) => `<x xmlns="http://jabber.org/protocol/muc#user"><item jid="${address}"/></x>`
@@ -118,8 +119,8 @@ test('members are who the cloud says they are, whatever they send', async () => 
   // A device belongs to the first who names it, also when somebody else has been here longer.
   const carl = await TestMember.join(server.place('kitchen', 'Carl'), 'kitchen', saying({ deviceId: 'd2' }))
   ann.send(`<presence ${toAnn}>${saying({ deviceId: 'd2', version: '9' })}</presence>`)
-  const claim = await carl.next((stanza) => stanza.toString().includes('version'))
-  expect(claim.toString()).not.toContain('d2')
+  const claim = await carl.next((stanza) => wordsOf(stanza).version === '9')
+  expect(wordsOf(claim)).toEqual({ version: '9' })
 })
 
 test('a newcomer gets the earlier messages and the same meeting id', async () => {
