@@ -22,4 +22,8 @@ test('a viewer gets pictures without loss on request, and the video while they c
   vi.advanceTimersByTime(200) // It rests.
   expect(delivery.pack(fourth)).toBeDefined()
   expect(delivery.brings(fourth)).toBe(true)
+
+  vi.advanceTimersByTime(1000)
+  expect(delivery.pack(fourth, true)).toBeUndefined() // The link is too slow for it.
+  expect(delivery.brings(fourth)).toBe(false)
 })

@@ -6,6 +6,8 @@ import { PicturePacker } from './picture-packer.ts'
 const maxOnTheWay = 2
 /** The video of a page of text takes about as long. */
 const patienceMs = 150
+/** On a slow link the video has a first impression of the picture much sooner. */
+const lateMs = 500
 /** So long must a picture stay the same before the video gives way again. */
 const restMs = 200
 
@@ -19,13 +21,13 @@ export class ExactDelivery {
   #keepsUp = true
   #offered: PixelPicture | undefined
   #offeredAt = 0
-  /** When the pictures were taken that the viewer doesn't show yet. */
-  #onTheWay: number[] = []
+  /** The pictures that the viewer doesn't show yet, the oldest first. */
+  #onTheWay: { takenAt: number; sentAt: number }[] = []
   #onShown = () => {}
 
   /** The viewer shows the picture that was taken then. It is 0 if it needs a whole one, and undefined without a viewer. */
   noteShown(takenAt: number | undefined): void {
-    this.#onTheWay = takenAt ? this.#onTheWay.filter((other) => other > takenAt) : []
+    this.#onTheWay = takenAt ? this.#onTheWay.filter((picture) => picture.takenAt > takenAt) : []
     this.#onShown()
     if (takenAt) return
     this.#packer = takenAt === 0 ? new PicturePacker() : undefined
@@ -51,9 +53,11 @@ export class ExactDelivery {
     if (this.#offered !== picture) this.#offeredAt = now
     this.#offered = picture
     if (!this.#keepsUp && now < this.#offeredAt + restMs) return undefined
-    const packed = this.#onTheWay.length < maxOnTheWay ? this.#packer.pack(picture) : undefined
+    const [oldest] = this.#onTheWay
+    const isBehind = this.#onTheWay.length === maxOnTheWay || (oldest && now > oldest.sentAt + lateMs)
+    const packed = isBehind ? undefined : this.#packer.pack(picture)
     this.#keepsUp = packed !== undefined
-    if (packed) this.#onTheWay.push(picture.takenAt)
+    if (packed) this.#onTheWay.push({ takenAt: picture.takenAt, sentAt: now })
     return packed
   }
 }
