@@ -100,8 +100,7 @@ export function serveMainMenu(): void {
       copyInviteLink: true,
       generateAndCopyInviteLink: true,
       generateInviteLink: true,
-      // A sign-in link holds a token, so it is left out.
-      handleAppURL: ({ url }) => (withoutToken(url) === url ? { url } : {}),
+      handleAppURL: ({ url }) => ({ url: withoutToken(url) }),
 
       onInviteYourTeamComplete: true,
       onUserSawOnboarding: true,

@@ -8,6 +8,7 @@ function fakeService(): Record<string, Mock> {
   return new Proxy({}, { get: (_target, name) => operation(name) })
 }
 
+export const analytics = memoize(fakeService)
 export const auth = memoize(fakeService)
 export const cloud = memoize(fakeService)
 export const collection = memoize(fakeService)
