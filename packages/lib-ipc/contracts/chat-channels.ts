@@ -9,9 +9,9 @@ import type {
   RoutedChatRecord,
 } from './types/chat.ts'
 
-// A change of a message goes from the chat page to the hub as a request ("edit-chat-message"). The hub tells the
-// background process ("chat-message-edited" of `background`), which sends it to the members. At their end it comes from
-// the background process to the hub (`HubMessages`) and on to the chat page (`PageMessages.chat`).
+// A change of a message goes from the chat page to the hub as a request ("edit-chat-message") and on to the conference.
+// At the other members' end it comes with the texts of a batch. No page of this version sends "chat-message-edited" and
+// "chat-message-deleted", by which the hub and the chat page also take one.
 
 // An empty `to` means every member.
 type MetadataToSend = { to: string; metadata: FileTransferMetadata }
