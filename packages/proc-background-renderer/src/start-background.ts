@@ -37,10 +37,9 @@ const logger = rootLogger.namespace('setup')
 export async function startBackground(logIntake: TolvaneService): Promise<void> {
   const options = startOptions(await desktop.getArgv())
   const [display, displays] = await Promise.all([startingDisplay(options.displayIndex), monitorDisplays()])
-  const screenBounds = await ScreenBounds.forDisplay(display)
+  const screenBounds = await ScreenBounds.forDisplay(display, options.half)
   await screenBounds.setCurrentDisplay()
   logger.info('Display observer initialized', { primaryDisplayId: screenBounds.display.displayId })
-  if (options.half) screenBounds.keepHalf(options.half)
 
   // Register the names first, because other processes look them up to find the services.
   const ownId = await new ReflexiveWindowClient().getMyWebContentsId()

@@ -1,7 +1,7 @@
 export interface StartOptions {
   /** The index of the display to work on; NaN if none is given. */
   displayIndex: number
-  /** The part of the display to work on, if not all of it. */
+  /** The half of the display in which the windows open, if not all of it. */
   half?: 'left' | 'right'
   /** Overrides the cloud's choice of video server. */
   orvelleServerUrl?: string

@@ -13,3 +13,12 @@ test.each([
   await screenBounds.configureForMainMenu(1, { x, y: 0, width: 320, height: 450 })
   expect([desktop.currentDisplayId, localStorage.getItem(displayIdKey)]).toEqual([displayId, String(displayId)])
 })
+
+test('our windows stay in their half on every display, which is still shared as a whole', async () => {
+  const second = display(2, 1280)
+  desktop.displays = [display(1, 0), second]
+  const screenBounds = await ScreenBounds.forDisplay(display(1, 0), 'right')
+  expect(screenBounds.display.workArea).toMatchObject({ x: 640, width: 640 })
+  await screenBounds.configureForMainMenu(1, { x: 2000, y: 0, width: 320, height: 450 })
+  expect(screenBounds.display).toEqual({ ...second, workArea: { ...second.workArea, x: 1920, width: 640 } })
+})

@@ -10,6 +10,9 @@ export const displayIdKey = 'display-id-for-settings-window'
 const unknownSpaceId = -1
 const logger = rootLogger.namespace('screen-bounds')
 
+/** The half of each display in which our windows open, so that two instances can stand side by side. */
+type Half = 'left' | 'right'
+
 /** The display on which the application works, and the rectangle that it uses there. */
 export class ScreenBounds implements ScreenBoundsRecord {
   x!: number
@@ -18,26 +21,19 @@ export class ScreenBounds implements ScreenBoundsRecord {
   height!: number
   maxX!: number
   maxY!: number
-  display: OrvelleDisplay
+  /** Its bounds are always the whole display's, which is what the others see of a shared one. */
+  display!: OrvelleDisplay
   spaceId: number
+  readonly #half: Half | undefined
 
-  static async forDisplay(display: OrvelleDisplay): Promise<ScreenBounds> {
-    return new ScreenBounds(display, await spaceIdForDisplay(display.displayId))
+  static async forDisplay(display: OrvelleDisplay, half?: Half): Promise<ScreenBounds> {
+    return new ScreenBounds(display, await spaceIdForDisplay(display.displayId), half)
   }
 
-  private constructor(display: OrvelleDisplay, spaceId: number) {
-    this.display = display
+  private constructor(display: OrvelleDisplay, spaceId: number, half: Half | undefined) {
     this.spaceId = spaceId
-    this.setBounds(display.bounds)
-  }
-
-  setBounds({ x, y, width, height }: Bounds): void {
-    Object.assign(this, { x, y, width, height, maxX: x + width, maxY: y + height })
-  }
-
-  keepHalf(half: 'left' | 'right'): void {
-    const width = this.width / 2
-    this.setBounds({ x: half === 'right' ? this.x + width : this.x, y: this.y, width, height: this.height })
+    this.#half = half
+    this.#workOn(display)
   }
 
   /** The display's scale, by which sizes and page zooms are multiplied. */
@@ -73,8 +69,7 @@ export class ScreenBounds implements ScreenBoundsRecord {
   /** Switches to that display, and remembers it for the next start. */
   async configureForDisplayInfo(display: OrvelleDisplay): Promise<void> {
     const { displayId, bounds } = display
-    this.display = display
-    this.setBounds(bounds)
+    this.#workOn(display)
     this.spaceId = await spaceIdForDisplay(displayId)
     localStorage.setItem(displayIdKey, String(displayId))
     logger.info('New display configuration', { ...bounds, displayId, spaceId: this.spaceId })
@@ -89,9 +84,20 @@ export class ScreenBounds implements ScreenBoundsRecord {
     if (!display) logger.warn('Unable to locate a valid display. Using the highest index.')
     const chosen = display ?? displays.at(-1)
     if (!chosen) throw new Error('No displays, screen configuration cannot proceed')
-    this.display = chosen
-    this.setBounds(chosen.bounds)
+    this.#workOn(chosen)
   }
+
+  #workOn(display: OrvelleDisplay): void {
+    const { x, y, width, height } = partOf(display.bounds, this.#half)
+    Object.assign(this, { x, y, width, height, maxX: x + width, maxY: y + height })
+    this.display = { ...display, workArea: partOf(display.workArea, this.#half) }
+  }
+}
+
+function partOf(area: Bounds, half: Half | undefined): Bounds {
+  if (!half) return area
+  const width = area.width / 2
+  return { ...area, x: half === 'right' ? area.x + width : area.x, width }
 }
 
 /** A window that hangs over the outer edge of the screens still belongs to the one display that it touches. */

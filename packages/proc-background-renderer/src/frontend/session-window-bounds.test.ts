@@ -6,8 +6,9 @@ import { defaultBounds, maybeGetPersistedSharingBounds } from './session-window-
 const bounds = { x: 0, y: 0, width: 1920, height: 1080 }
 const display = { displayId: 1, bounds, workArea: { ...bounds, height: 1040 }, scaleFactor: 1, spaceId: 1 }
 
-test('a new window opens in the upper right', () => {
+test('a new window opens in the upper right, and never over the left edge', () => {
   expect(defaultBounds(display.workArea, 1.5)).toEqual({ x: 618, y: 72, width: 1230, height: 833 })
+  expect(defaultBounds({ x: 800, y: 0, width: 800, height: 860 }, 1).x).toBe(800)
 })
 
 test.each([

@@ -20,11 +20,11 @@ export const minimumSize = (zoom: number): Size => ({
   height: Math.floor(SESSION_WINDOW_MIN_HEIGHT * zoom),
 })
 
-/** In the upper right of the work area. */
+/** In the upper right of the work area, or as far to the right as its left edge allows. */
 export function defaultBounds(workArea: Bounds, zoom: number): Bounds {
   const width = Math.round(size.width * zoom)
   return {
-    x: Math.round(workArea.x + workArea.width - width - margin * zoom),
+    x: Math.round(workArea.x + Math.max(0, workArea.width - width - margin * zoom)),
     y: Math.round(workArea.y + margin * zoom),
     width,
     height: Math.round(size.height * zoom),
