@@ -26,15 +26,13 @@ export class SizeFollower {
   /** The remote size that the window was last fitted to. */
   #shownSize: Size
   #beforeMaximize: { bounds: Bounds; userScale: number } | undefined
-  #isAdjustingBounds = false
-  /** The size that the window was last given. */
-  #givenSize: Size
+  /** The size that we gave the window. Undefined while that is on its way, which can take a busy desktop seconds. */
+  #reachedSize: Size | undefined
 
   constructor(scope: Scope, window: PairWindow, { bounds, remoteSize, onMaximizeChanged }: Start) {
     this.#window = window
     this.#onMaximizeChanged = onMaximizeChanged
     this.#remoteSize = remoteSize
-    this.#givenSize = bounds
     this.#shownSize = shownSizeOf(bounds, window.zoomFactor, userScaleOf(bounds, window.zoomFactor, remoteSize))
     scope.on(window, 'done-moving', () => this.follow(this.#remoteSize))
     scope.on(window, 'resize', () => void this.#onResized())
@@ -76,18 +74,16 @@ export class SizeFollower {
     const followed = followRemoteSize(display, this.#remoteSize, { bounds, shownSize: this.#shownSize, userScale })
     this.#shownSize = followed.shownSize
     const target = this.#beforeMaximize ? maximizedBounds(display, this.#remoteSize, bounds) : followed.bounds
-    if (target.width !== bounds.width || target.height !== bounds.height) await this.#setBounds(display, target)
+    if (isSameSize(target, bounds)) this.#reachedSize = bounds
+    else await this.#setBounds(display, target)
   }
 
   async #setBounds(display: OrvelleDisplay, bounds: Bounds): Promise<void> {
     const placement = pairWindowPlacement(display, this.#remoteSize)
-    this.#givenSize = bounds
-    this.#isAdjustingBounds = true
-    try {
-      await this.#window.setBounds(bounds)
-    } finally {
-      this.#isAdjustingBounds = false
-    }
+    this.#reachedSize = undefined
+    await this.#window.setBounds(bounds)
+    const reached = await this.#window.readBounds()
+    if (reached && isSameSize(reached, bounds)) this.#reachedSize = reached
     const { bwId } = this.#window.ids
     const { width: minWidth, height: minHeight } = placement.getMinSize()
     const { aspectRatio, aspectExemptSize } = placement.getAspect()
@@ -95,12 +91,11 @@ export class SizeFollower {
     await windows.setAspectRatio(bwId, aspectRatio, aspectExemptSize)
   }
 
-  /** The user's own resize ends the maximising. A busy window manager can report ours long after it was asked for. */
+  /** The user's own resize ends the maximising. */
   async #onResized(): Promise<void> {
-    if (!this.#beforeMaximize || this.#isAdjustingBounds) return
     const size = await this.#window.readBounds()
-    const isOurs = (['width', 'height'] as const).every((side) => size?.[side] === Math.round(this.#givenSize[side]))
-    if (this.#beforeMaximize && !isOurs) this.#leaveMaximized()
+    const isByUser = size && this.#reachedSize && !isSameSize(size, this.#reachedSize)
+    if (this.#beforeMaximize && isByUser) this.#leaveMaximized()
   }
 
   #userScale(bounds: Bounds): number {
@@ -112,3 +107,7 @@ export class SizeFollower {
     this.#onMaximizeChanged(false)
   }
 }
+
+/** A window has whole sides. */
+const isSameSize = (a: Size, b: Size) =>
+  Math.round(a.width) === Math.round(b.width) && Math.round(a.height) === Math.round(b.height)
