@@ -292,7 +292,7 @@ test('each room has its own history after a restart', async () => {
 
   // Of a long list only a stretch is drawn, which follows a search and the way back.
   await inKitchen.page.evaluate(
-    `for (let line = 0; line < 400; line++) chatAPI.chatShareMessage('Line ' + line + '.', { sender: 'Bot' })`,
+    `Promise.all(Array.from({ length: 400 }, (_, line) => chatAPI.chatShareMessage('Line ' + line + '.', { sender: 'Bot' })))`,
   )
   await inKitchen.message('Line 399.').waitFor()
   await inKitchen.page.getByLabel('Search', { exact: true }).click()
