@@ -166,4 +166,4 @@ test('two people find each other in a room, call each other, and find everything
   for (const answer of attempts) expect(answer).toMatch(/not allowed|not a member|not met/)
   const roomsOfEve = () => eve.do((eve) => services.cloud.fetchOrvellesOfUser(eve), evesProfile)
   await expect.poll(roomsOfEve).toEqual([])
-}, 180_000)
+})

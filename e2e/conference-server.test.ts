@@ -69,7 +69,7 @@ test('two see each other directly, three over the bridge, and two directly again
   await carl.page.evaluate(() => member.leave())
   await expectAllSeen([ann, bob])
   await expectAllSeen([ann, bob, await join('Carl again')])
-}, 180_000)
+})
 
 test('a leave at any point of the negotiation logs no error, but a negotiation that fails does', async () => {
   const pages = [await browser.openPage(), await browser.openPage()] as const
@@ -96,7 +96,7 @@ test('a leave at any point of the negotiation logs no error, but a negotiation t
   await pages[0].evaluate(`void (RTCPeerConnection.prototype.setRemoteDescription = () => Promise.reject("Refused"))`)
   await join(pages[0], randomUUID())
   await expect.poll(() => errors.join()).toContain('Refused')
-}, 180_000)
+})
 
 test('members talk, get only the videos they want, and the first of them removes others', async () => {
   const { join } = openRoom()
@@ -123,7 +123,7 @@ test('members talk, get only the videos they want, and the first of them removes
   await ann.page.evaluate((id) => member.remove(id), carl.id)
   await expect.poll(() => heard(carl)).toEqual(['Hello', 'removed'])
   expect(await heard(ann)).not.toContain('removed')
-}, 120_000)
+})
 
 test('members see each other again after the server has stood still', async () => {
   const paused = await startServerProcess()
@@ -136,7 +136,7 @@ test('members see each other again after the server has stood still', async () =
   process.kill(paused.pid, 'SIGCONT')
   await sleep(3000) // What was under way when it stopped still arrives.
   await expectAllSeen(people)
-}, 180_000)
+})
 
 test('a bad token and a foreign room are refused', async () => {
   const page = await browser.openPage()
@@ -167,7 +167,7 @@ test('a hostile member can neither deafen, mute nor flood the others, and one wh
   const devTools = await bob.page.context().newCDPSession(bob.page)
   devTools.send('Page.crash').catch(() => {}) // A crashed page never replies.
   await expect.poll(() => ann.page.evaluate(() => member.seen())).toEqual([])
-}, 120_000)
+})
 
 test('the application starts the server, restarts it when it is killed, and leaves none behind', async () => {
   const screen = await startVirtualDisplay()

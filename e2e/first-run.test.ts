@@ -100,7 +100,7 @@ test('a new user signs up, gets a first room, and finds it again after signing i
   await seesRoom(ann, "Ann's first Orvelle")
   const profile = await ann.person.do(() => services.mainMenu.getUserProfile())
   expect(profile).toMatchObject({ name: 'Ann Lee', emailVerified: true, onJoin: { muteMicOnJoin: true } })
-}, 240_000)
+})
 
 test('people sign in through the Google and single sign-on pages, and follow an invitation', async () => {
   expectErrors('Error signing in with google.com')
@@ -174,7 +174,7 @@ test('people sign in through the Google and single sign-on pages, and follow an 
   await returnToApplication(page)
   await seesRoom(desk, 'Kitchen')
   expect(await desk.person.do(() => services.mainMenu.getUserProfile())).toMatchObject({ name: 'Carol' })
-}, 240_000)
+})
 
 test('a member of a room is welcomed to it, and held up by missing permissions', async () => {
   const office = await openOffice()
@@ -219,4 +219,4 @@ test('a member of a room is welcomed to it, and held up by missing permissions',
   await ann.mainMenu.getByText('Join Kitchen now?').waitFor()
   await ann.input.click(ann.mainMenu.getByText('Cancel'))
   await seesRoom(ann, 'Kitchen')
-}, 240_000)
+})

@@ -114,7 +114,7 @@ test('the quality dialog and the inspector follow a call of two, and the inspect
   expect(await areTimingsOn(ann.mainMenu)).toBe(true)
   await ann.leave()
   await expect.poll(() => areTimingsOn(ann.mainMenu)).toBe(false)
-}, 300_000)
+})
 
 test("the inspector's settings reach the other processes, and it comes back as it was after a restart", async () => {
   const office = await openOffice({ hasConference: true })
@@ -179,4 +179,4 @@ test("the inspector's settings reach the other processes, and it comes back as i
   await reopened.getByLabel('Apply invite').press('Enter')
   await restarted.input.dismiss('Orvelle invite')
   await (await restarted.application.page('gallery')).getByRole('heading', { name: 'Garden' }).waitFor()
-}, 300_000)
+})

@@ -89,7 +89,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
     [mailedLink, bob] as const,
   )
   expect(joined).toMatchObject({ orvelle: { name: 'Kitchen', members: { length: 2 } } })
-}, 120_000)
+})
 
 test('a team is invited at once, or the invitation is postponed', async () => {
   const { ann, cloud } = await start()
@@ -114,4 +114,4 @@ test('a team is invited at once, or the invitation is postponed', async () => {
     await byId(dialog, way).click()
     await closed(dialog)
   }
-}, 120_000)
+})

@@ -69,7 +69,7 @@ test('two members hear, see and show each other, also after a change of devices 
   await leave(ann, bob)
   await expectInRecord(team, [])
   shared.end()
-}, 300_000)
+})
 
 test('a third member comes, exchanges messages with both, and moves on to another room', async () => {
   await join(ann, bob)
@@ -101,4 +101,4 @@ test('a third member comes, exchanges messages with both, and moves on to anothe
   await expect.poll(() => isDirect(bob)).toBe(true)
   await Promise.all([expectPerceived(bob, ['Ann'], ['Ann']), expectPerceived(carl, []), expectLive(bobsWindow)])
   await leave(ann, bob, carl)
-}, 300_000)
+})

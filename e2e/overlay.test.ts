@@ -84,4 +84,4 @@ test('toast, border, cursor and strokes appear where they belong and leave click
   await expect.poll(borderSeenByAnn).toBe(annsColour)
   await ann.person.do((id) => services.session.stopSharingWindow(id), shared.id)
   await expect.poll(borderSeenByAnn).not.toBe(annsColour)
-}, 300_000)
+})

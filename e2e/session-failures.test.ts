@@ -66,7 +66,7 @@ test('a double click starts one session, and a leave during the join ends it', a
   await expectBackInMainMenu(ann)
   await bob.leave()
   await expectAllBack()
-}, 300_000)
+})
 
 test('a room that is chosen while the server stands still in a join is entered afterwards', async () => {
   const garden = await team.makeRoom('Garden')
@@ -81,7 +81,7 @@ test('a room that is chosen while the server stands still in a join is entered a
   await expectInRecord(team, ['Ann'], garden)
   await ann.leave()
   await expectAllBack()
-}, 300_000)
+})
 
 test('a session window that crashes takes its session along, also at any point of the join', async () => {
   expectErrors('RENDERER_CRASHED', 'ABORTED')
@@ -98,7 +98,7 @@ test('a session window that crashes takes its session along, also at any point o
   await Promise.all([expectPerceived(bob, []), expectInRecord(team, ['Bob'])])
   await bob.leave()
   await expectAllBack()
-}, 300_000)
+})
 
 test('a member whose machine stands still for a moment stays, and after a while is gone and comes back', async () => {
   expectErrors(...brokenConnection)
@@ -117,7 +117,7 @@ test('a member whose machine stands still for a moment stays, and after a while 
   await expectBackInCall(bob)
   await Promise.all([ann.leave(), bob.leave()])
   await expectAllBack()
-}, 300_000)
+})
 
 test('a call comes back after its conference server was lost', async () => {
   expectErrors(...brokenConnection)
@@ -126,7 +126,7 @@ test('a call comes back after its conference server was lost', async () => {
   await expectBackInCall(ann, bob)
   await Promise.all([ann.leave(), bob.leave()])
   await expectAllBack()
-}, 300_000)
+})
 
 test('without the cloud a call goes on and can be left, and who stays is back in the record afterwards', async () => {
   expectErrors('cleanupOrvelleSession failed', lostMetrics)
@@ -142,7 +142,7 @@ test('without the cloud a call goes on and can be left, and who stays is back in
   await expectInRecord(team, ['Ann'])
   await ann.leave()
   await expectAllBack()
-}, 300_000)
+})
 
 test('a teammate who is killed vanishes from the call and from the record', async () => {
   await meet()
@@ -153,7 +153,7 @@ test('a teammate who is killed vanishes from the call and from the record', asyn
   await ann.leave()
   await expectBackInMainMenu(ann)
   await expectInRecord(team, [])
-}, 300_000)
+})
 
 // The last one, since Ann's Main Menu is another page afterwards.
 test('windows beside the call that crash close, and the Main Menu and the chat open anew', async () => {
@@ -171,4 +171,4 @@ test('windows beside the call that crash close, and the Main Menu and the chat o
   await expect.poll(shown).toEqual(titles.filter((title) => !title.includes('Share')))
   await window.locator('#leave').click({ noWaitAfter: true })
   await expect.poll(shown).toEqual(['Orvelle'])
-}, 300_000)
+})

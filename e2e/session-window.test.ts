@@ -93,7 +93,7 @@ test('two members talk through their session windows, and leave by the button an
   await click('Leave')
   await expectBackInMainMenu(ann)
   await expectInRecord(team, [])
-}, 300_000)
+})
 
 test('every view has its size and keeps all controls within reach', async () => {
   const { members } = await openMeeting(['Ann'], { displaySize: '1600x1050' })
@@ -126,7 +126,7 @@ test('every view has its size and keeps all controls within reach', async () => 
   await window.locator('.video-cell.local').hover()
   await window.mouse.wheel(0, 100)
   await window.getByText(/^\d more$/).waitFor()
-}, 180_000)
+})
 
 test('focus mode shrinks the window to its buttons and gives the old size back', async () => {
   const office = await openOffice({ hasConference: true, remoteValues: { focusMode2024: '{"uid":["*"]}' } })
@@ -151,4 +151,4 @@ test('focus mode shrinks the window to its buttons and gives the old size back',
 
   await input.click(window.getByLabel('Focus mode'))
   await expect.poll(() => sizeOf(window)).toBe('172 × 520')
-}, 180_000)
+})

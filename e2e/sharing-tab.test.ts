@@ -55,4 +55,4 @@ test('one click shares a window, a region or a terminal, and the next ends that 
   expect(first).toMatchObject({ x: 10, y: 10 })
   await clickHandle(ann, notes.id, titleBar)
   await expect.poll(pairWindows).toEqual(others)
-}, 300_000)
+})

@@ -129,7 +129,7 @@ test('picked windows reach two viewers with their size and menus, and nothing el
   await expectPairWindows(bob, 0)
   await expect.poll(() => isCapturing(ann)).toBe(false)
   await Promise.all([ann.leave(), bob.leave()])
-}, 300_000)
+})
 
 test('a minimized window comes back when it is shared, and a dialog that is larger than its window can be used', async () => {
   await meet(room, ann, bob)
@@ -155,7 +155,7 @@ test('a minimized window comes back when it is shared, and a dialog that is larg
   await expect.poll(() => windowsTitled(ann, 'Open File')).toEqual([])
   await expectShape(view, { width: 500, height: 260 })
   await Promise.all([ann.leave(), bob.leave()])
-}, 300_000)
+})
 
 test('a display and the inside of the share box reach the viewer, until the sharer stops', async () => {
   await meet(room, ann, bob)
@@ -226,4 +226,4 @@ test('a display and the inside of the share box reach the viewer, until the shar
   await ann.leave()
   await expectPairWindows(bob, 0)
   await expectBackInMainMenu(ann)
-}, 300_000)
+})

@@ -37,7 +37,7 @@ test('the start waits for the network, and quits when none comes', async () => {
   desk = await desk.restart()
   await desk.input.dismiss(unreachable)
   expect(await desk.application.ended).toBe(0)
-}, 180_000)
+})
 
 test('a start shows release notes once, survives a missing cloud, and stops at a required update', async () => {
   expectErrors(
@@ -74,4 +74,4 @@ test('a start shows release notes once, survives a missing cloud, and stops at a
   await ann.input.click(ann.mainMenu.getByText("Learn what's new"))
   await expect.poll(() => ann.openedAddress()).toContain('/whats-new')
   expect(await ann.person.do(() => services.mainMenu.getUserProfile())).toBeNull()
-}, 240_000)
+})

@@ -1,3 +1,4 @@
+import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 
 const logger = rootLogger.namespace('window-video-renderer')
@@ -45,7 +46,8 @@ export class WindowFrameHealthMonitor {
       if (checksThatRequestFrames.includes(check)) onStreamDelayed()
       if (check < lastCheck) return this.#scheduleCheck(check + 1, countFrames)
       const text = 'Window frame rendering delayed: 8s late'
-      logger.report(text, new Error(text), { remoteWindowId, jitsiId })
+      // On a slow machine the frames may still come.
+      logger.report(text, new Error(text), { remoteWindowId, jitsiId }, LogLevel.Warn)
       onStreamFailed()
     }, checkIntervalMs)
   }
