@@ -80,6 +80,7 @@ test('a new password ends the sign-in, and the Main Menu says so', async () => {
   const { cloud, person, user } = await startSignedIn()
   await person.do((user) => services.mainMenu.start(user), { ...user, emailVerified: true, showTour: false })
   expect(await person.do(() => services.mainMenu.getUserProfile())).toMatchObject({ uid: user.uid })
+  await expect.poll(() => cloud.realtime.get(`users-online/${user.uid}`)).toBeTruthy()
   await cloud.accounts.changePassword(cloud.accounts.get(user.uid)!, 'new secret')
   await expect.poll(() => person.do(() => services.mainMenu.getUserProfile())).toBeNull()
   await inputOn(display).dismiss('You have been signed out')
