@@ -20,15 +20,22 @@ const cell = (game: Page, id: string) => game.locator(`[id="${id}"]`)
 const expectPieces = (game: Page, count: number) =>
   expect.poll(() => game.locator('.empty-tic-tac-toe-cell').count()).toBe(9 - count)
 
-/** Waits until the bot's tile shows frames of that clip. */
-async function expectClip(session: Page, name: string): Promise<void> {
-  const video = session.locator(`#sharing-bot-user video[src*="${name}"]`)
-  const hasPlayed = () => video.evaluate((video: HTMLVideoElement) => video.currentTime > 0 && video.videoWidth > 0)
-  await expect.poll(hasPlayed).toBe(true)
-}
+/** Notes in the page which clips have shown frames. A short one can be over before a busy machine looks for it. */
+const noteClips = (session: Page) =>
+  session.evaluate(() => {
+    const { dataset } = document.body
+    const note = ({ src, currentTime, videoWidth }: HTMLVideoElement) => {
+      if (currentTime > 0 && videoWidth > 0) dataset.clips = `${dataset.clips ?? ''} ${src}`
+    }
+    document.addEventListener('timeupdate', ({ target }) => note(target as HTMLVideoElement), true)
+  })
+
+const expectClip = (session: Page, name: string) =>
+  expect.poll(() => session.evaluate(() => document.body.dataset.clips)).toContain(name)
 
 /** Follows Vexa until the tutorial window is open. */
 async function openTutorial(member: Member, session: Page): Promise<Page> {
+  await noteClips(session)
   await press(member, session, 'Start Tutorial')
   await expectClip(session, 'greeting')
   await press(member, session, 'Next')

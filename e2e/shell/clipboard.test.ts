@@ -16,5 +16,5 @@ test('text is cut and pasted between the pages and the main process', async () =
 
   await hands.press('.', 'Control+a', 'Control+x')
   await expect.poll(() => clipboard.readText()).toBe('from the main process ✓.')
-  expect(await text()).toBe('')
+  await expect.poll(text).toBe('')
 })

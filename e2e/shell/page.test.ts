@@ -20,14 +20,14 @@ test.each(kinds)('the page of a %s window has its zoom and the colours of the ap
   const { window, run } = await open({ ...options, webPreferences: { zoomFactor: 1.25 } })
   const facts = () =>
     run(`[innerWidth, innerHeight, devicePixelRatio, matchMedia('(prefers-color-scheme: dark)').matches]`)
-  expect(await facts()).toEqual([400, 240, 1.25, true])
+  await expect.poll(facts).toEqual([400, 240, 1.25, true])
   nativeTheme.themeSource = 'light'
   window.webContents.setZoomLevel(0)
   await expect.poll(facts).toEqual([500, 300, 1, false])
   nativeTheme.themeSource = 'system'
   window.webContents.reload()
   await once(window.webContents, 'did-finish-load')
-  expect(await facts()).toEqual([500, 300, 1, true])
+  await expect.poll(facts).toEqual([500, 300, 1, true])
   window.destroy()
 })
 

@@ -287,11 +287,8 @@ test("Chromium's own shortcuts do nothing, and editing keys work", async () => {
   await window.webContents.executeJavaScript(`document.querySelector('input, textarea').focus(); stays = true`)
   await hands.press(...[...'cdijlmnrstv'].map((letter) => `Control+Shift+${letter}`))
   await hands.press('F5', 'Control+r', 'Control+w', 'Control+t', 'Control+n', 'Control+0', 'a', 'b', 'Control+a', 'c')
-  expect(await window.webContents.executeJavaScript(`[stays, document.activeElement.value, innerWidth]`)).toEqual([
-    true,
-    'c',
-    500,
-  ])
+  const state = () => window.webContents.executeJavaScript(`[stays, document.activeElement.value, innerWidth]`)
+  await expect.poll(state).toEqual([true, 'c', 500])
   expect(await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')).toEqual([desktopId(window)])
 })
 

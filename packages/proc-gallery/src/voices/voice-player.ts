@@ -1,6 +1,7 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
+import { TimeoutError, withTimeout } from '@orvelle/lib-base/with-timeout.ts'
+import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { type Logger, rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { compact, uniq } from 'es-toolkit'
@@ -105,11 +106,13 @@ export class VoicePlayer {
 
   #onPlayFailed(stream: MediaStream, error: unknown): void {
     const details = { playRetries: ++this.#playRetries, streamId: stream.id }
+    // On a slow machine the element starts later, without a further attempt.
+    const level = error instanceof TimeoutError ? LogLevel.Warn : LogLevel.Error
     if (this.#playRetries >= maxAttempts) {
-      this.#logger.report('Retries exceeded. Cannot play audio for user', error, details)
+      this.#logger.report('Retries exceeded. Cannot play audio for user', error, details, level)
       return
     }
-    this.#logger.report('Error playing user audio for user. Pausing & retrying', error, details)
+    this.#logger.report('Error playing user audio for user. Pausing & retrying', error, details, level)
     this.#element.pause()
     this.#scope.after(retryDelayMs, () => this.#enqueuePlay())
   }
