@@ -125,7 +125,7 @@ test('a member who has joined again still edits and deletes, and what is deleted
   // The conference repeats its texts to whoever joins, and the changes after them.
   await rejoin()
   await ann.send('Welcome back')
-  await cid.message('Welcome back').waitFor()
+  for (const chat of [bob, cid]) await chat.message('Welcome back').waitFor()
   await expect.poll(() => cid.texts()).toEqual(await bob.texts())
   expect(await cid.page.locator('.own-message').allTextContents()).toEqual([expect.stringContaining('A deed')])
 })

@@ -12,12 +12,18 @@ export function openDatabase(file: string): DatabaseSync {
   if (!existsSync(file)) createDatabase(file)
   refuseUnusable(file)
   const database = new DatabaseSync(file)
-  database.exec(`
-    PRAGMA locking_mode = EXCLUSIVE;
-    PRAGMA synchronous = FULL;
-    BEGIN EXCLUSIVE; COMMIT;
-  `)
-  return database
+  try {
+    database.exec(`
+      PRAGMA locking_mode = EXCLUSIVE;
+      PRAGMA synchronous = FULL;
+      BEGIN EXCLUSIVE; COMMIT;
+    `)
+    return database
+  } catch (error) {
+    // It would keep its shared lock. Two processes that open the file at the same moment would shut each other out.
+    database.close()
+    throw error
+  }
 }
 
 /** The file gets its name only when it is complete, so that a kill meanwhile leaves nothing that would be refused. */
