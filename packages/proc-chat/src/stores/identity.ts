@@ -35,7 +35,7 @@ export const useIdentity = defineStore('identity', () => {
     const own = (current = scope.child())
     stampPending(undefined) // Left from a session that never had an id.
     sessionId.value = pendingSessionId(orvelleId)
-    logger.errorIfFails('Failed to get Device ID', fetchDeviceId())
+    logger.warnIfFails('Failed to get Device ID', fetchDeviceId()) // It is asked for again below.
 
     const meetingId = await pollMeetingId(own)
     sessionId.value = meetingId
@@ -54,7 +54,8 @@ export const useIdentity = defineStore('identity', () => {
   /** Never resolves once the scope has ended. */
   async function pollMeetingId(own: Scope): Promise<string> {
     for (let attempt = 0; ; attempt++) {
-      const meetingId = await session().getJitsiMeetingUniqueId()
+      // A question that was open while the machine stood still has timed out.
+      const meetingId = await logger.warnIfFails('Failed to get the meeting id', session().getJitsiMeetingUniqueId())
       if (meetingId && !own.hasEnded) return meetingId
       await new Promise<void>((resolve) => own.after(firstPollWaitsMs[attempt] ?? laterPollWaitMs, resolve))
     }
