@@ -24,12 +24,12 @@ export async function benchLogging(): Promise<Figure[]> {
   provideInstallation(ipcMain, { settings, osInfo: { name: 'Windows' }, mainProcessId: process.pid })
   const windows = await openFixtureWindows()
 
-  async function openPage() {
-    const { id } = (await windows.openWindow('logging.html')).webContents
+  async function openPage(processName: string) {
+    const { id } = (await windows.openWindow('logging.html', processName)).webContents
     return { id, page: createProxy({ ...loggingPage, targetWebContentsId: id }) }
   }
   try {
-    const [background, window] = [await openPage(), await openPage()]
+    const [background, window] = [await openPage('background-renderer'), await openPage('fixture')]
     await background.page.serveIntake()
     const figures: Figure[] = []
     for (const [name, { page }] of [
