@@ -37,7 +37,7 @@ export async function getUserMedia(request: DesktopStreamRequest): Promise<Media
     }
   }
   const track = completeTrack(source.createTrack())
-  const output = sendDesktop({ track, source, noteShown: (takenAt) => capture?.noteShown(takenAt) })
+  const output = sendDesktop({ track, source, capture: () => capture })
   const stop = track.stop.bind(track)
   Object.defineProperties(track, {
     applyConstraints: { value: steer },

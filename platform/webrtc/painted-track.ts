@@ -3,6 +3,7 @@ import type { VideoFrame } from '@orvelle/native/pictures/video-frame.ts'
 import { VideoPainter } from '@orvelle/native/rendering/video-painter.ts'
 import type { VideoPart } from '@orvelle/native/rendering/video-part.ts'
 import { PictureLink } from './picture-link.ts'
+import { PictureRelay } from './picture-relay.ts'
 
 const tracks = new Map<MediaStreamTrack, PaintedTrack>()
 
@@ -14,9 +15,9 @@ export class PaintedTrack {
   readonly #stopWatching
   readonly #parts = new Map<number, { part: VideoPart; onPainted: () => void }>()
 
-  private constructor(track: MediaStreamTrack) {
+  private constructor(track: MediaStreamTrack, sharer: string | undefined) {
     this.#track = track
-    const link = PictureLink.ofReceived(track)
+    const link = sharer === undefined ? PictureLink.ofReceived(track) : PictureRelay.current?.from(sharer)
     this.#painter = new VideoPainter(process.env.DISPLAY ?? '', {
       onPainted: (hosts) => hosts.forEach((host) => this.#parts.get(host)?.onPainted()),
       onExactPicture: (takenAt) => link?.tellShown(takenAt),
@@ -26,9 +27,10 @@ export class PaintedTrack {
     this.#sink.onframe = ({ frame }: { frame: VideoFrame }) => this.#painter.paint(frame)
   }
 
-  static show(track: MediaStreamTrack, part: VideoPart, onPainted: () => void): void {
+  /** `sharer` is the member who sends the track by way of the conference's server. */
+  static show(track: MediaStreamTrack, sharer: string | undefined, part: VideoPart, onPainted: () => void): void {
     let painted = tracks.get(track)
-    if (!painted) tracks.set(track, (painted = new PaintedTrack(track)))
+    if (!painted) tracks.set(track, (painted = new PaintedTrack(track, sharer)))
     painted.#parts.set(part.host, { part, onPainted })
     painted.#update()
   }

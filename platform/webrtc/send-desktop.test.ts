@@ -2,6 +2,7 @@ import { exactPictureFormat } from '@orvelle/native/pictures/exact-picture.ts'
 import { createVideoFrame } from '@orvelle/native/pictures/video-frame.ts'
 import { expect, test, vi } from 'vitest'
 import { PictureLink } from './picture-link.ts'
+import { PictureRelay } from './picture-relay.ts'
 import { sendDesktop } from './send-desktop.ts'
 
 const track = {} as MediaStreamTrack
@@ -13,24 +14,26 @@ function connect(): PictureLink {
   } as unknown as RTCPeerConnection)
 }
 
-test('a picture is encoded unless its only viewer gets it without loss', () => {
-  const [source, noteShown] = [{ onFrame: vi.fn() }, vi.fn()]
-  const { onFrame } = sendDesktop({ track, source: source as never, noteShown })
-  const isEncoded = (isExact: boolean) => {
-    source.onFrame.mockClear()
-    onFrame(createVideoFrame(2, 2), isExact)
-    return source.onFrame.mock.calls.length === 1
+test('the capture knows who is to see it, over a direct connection and over the server', () => {
+  const capture = { setReceivers: vi.fn(), noteShown: vi.fn() }
+  const { onFrame } = sendDesktop({ track, source: { onFrame: vi.fn() } as never, capture: () => capture })
+  const receivers = () => {
+    onFrame(createVideoFrame(2, 2))
+    return capture.setReceivers.mock.lastCall?.[0] as unknown
   }
-  const direct = connect()
-  expect(isEncoded(true)).toBe(true)
-  direct.accept(Object.assign(new EventTarget(), { label: exactPictureFormat, readyState: 'open' }) as RTCDataChannel)
-  expect([isEncoded(true), isEncoded(false)]).toEqual([false, true])
+  const others = ['Bob']
+  const relay = new PictureRelay(() => others)
+  const server = connect()
+  expect(receivers()).toEqual(['Bob'])
+  others.push('Carl')
+  expect(receivers()).toEqual(['Bob', 'Carl'])
 
-  const server = connect() // A third member has joined.
-  expect(isEncoded(true)).toBe(true)
+  const direct = connect()
+  direct.accept(Object.assign(new EventTarget(), { label: exactPictureFormat, readyState: 'open' }) as RTCDataChannel)
+  expect(receivers()).toEqual(['direct', 'Bob', 'Carl'])
   server.end()
-  expect(isEncoded(true)).toBe(false)
+  expect(receivers()).toEqual(['direct'])
   direct.end()
-  expect(isEncoded(true)).toBe(true)
-  expect(noteShown).toHaveBeenLastCalledWith(undefined)
+  relay.end()
+  expect(receivers()).toEqual([])
 })

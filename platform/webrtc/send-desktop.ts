@@ -1,33 +1,50 @@
-import type { CaptureEvents } from '@orvelle/native/capture/desktop-capture.ts'
+import { isDeepStrictEqual } from 'node:util'
+import type { CaptureEvents, DesktopCapture } from '@orvelle/native/capture/desktop-capture.ts'
 import type wrtc from '@roamhq/wrtc'
 import { PictureLink } from './picture-link.ts'
+import { PictureRelay } from './picture-relay.ts'
 
 interface DesktopTrack {
   track: MediaStreamTrack
   source: wrtc.nonstandard.RTCVideoSource
-  /** Called with what the viewer on a direct connection shows, as `DesktopCapture.noteShown` expects it. */
-  noteShown(takenAt: number | undefined): void
+  capture(): Pick<DesktopCapture, 'setReceivers' | 'noteShown'> | undefined
 }
 
-/** Returns listeners that send the pictures of a capture: without loss to a viewer who takes them, and else as video. */
-export function sendDesktop({ track, source, noteShown }: DesktopTrack): CaptureEvents {
-  let viewer: PictureLink | undefined
-  /** Direct connections come and go during a capture. */
-  function findViewer() {
+/** Nobody is in a conference under this name. */
+const directViewer = 'direct'
+
+/** Returns listeners that send the pictures of a capture: without loss to those who take them, and else as video. */
+export function sendDesktop({ track, source, capture }: DesktopTrack): CaptureEvents {
+  let link: PictureLink | undefined
+  let relay: PictureRelay | undefined
+  let receivers: string[] = []
+
+  function noteShown(viewer: string, takenAt: number) {
+    findReceivers()
+    capture()?.noteShown(viewer, takenAt)
+  }
+  /** Direct connections and other members come and go during a capture. */
+  function findReceivers() {
     const links = PictureLink.ofSent(track)
     const found = links.find(({ isOpen }) => isOpen)
-    if (found !== viewer) {
-      viewer = found
-      noteShown(undefined)
-      viewer?.listen(noteShown)
-    }
-    return { viewer, isAlone: links.length === 1 }
+    const [formerLink, formerRelay] = [link, relay]
+    link = found
+    relay = links.some((other) => other !== found) ? PictureRelay.current : undefined
+    const wanted = [...(link ? [directViewer] : []), ...(relay?.receivers ?? [])]
+    if (!isDeepStrictEqual(wanted, receivers)) capture()?.setReceivers((receivers = wanted))
+    if (link !== formerLink) link?.listen((takenAt) => noteShown(directViewer, takenAt))
+    if (relay !== formerRelay) relay?.listen(noteShown)
   }
   return {
-    onFrame(frame, isExact) {
-      const { viewer, isAlone } = findViewer()
-      if (!viewer || !isAlone || !isExact) source.onFrame(frame)
+    onFrame(frame) {
+      findReceivers()
+      source.onFrame(frame)
     },
-    onExactPicture: (picture) => findViewer().viewer?.send(picture),
+    onExactPicture({ packed, viewers }) {
+      findReceivers()
+      if (viewers.includes(directViewer)) link?.send(packed)
+      const others = viewers.filter((viewer) => viewer !== directViewer)
+      if (others.length > 0) relay?.send(packed, others)
+    },
   }
 }

@@ -4,14 +4,19 @@ import { PaintedTrack } from './painted-track.ts'
 /** Draws one of the windows in a member's video track into a window of ours. */
 export class WindowVideoRenderer {
   readonly #track: MediaStreamTrack
+  readonly #sharer: string | undefined
   readonly #color: number
   readonly #onFirstFrame: (() => void) | undefined
   #part: VideoPart | undefined
   #frameCount = 0
 
-  /** `color` (0xrrggbb) fills the window until the first frame arrives. */
-  constructor(track: MediaStreamTrack, color: number, onFirstFrame?: () => void) {
+  /**
+   * `color` (0xrrggbb) fills the window until the first frame arrives. `sharer` is the id of the member who sends the track,
+   * unless that is over a direct connection.
+   */
+  constructor(track: MediaStreamTrack, color: number, onFirstFrame?: () => void, sharer?: string) {
     this.#track = track
+    this.#sharer = sharer
     this.#color = color
     this.#onFirstFrame = onFirstFrame
   }
@@ -46,7 +51,7 @@ export class WindowVideoRenderer {
 
   #show(part: VideoPart): void {
     this.#part = part
-    PaintedTrack.show(this.#track, part, () => {
+    PaintedTrack.show(this.#track, this.#sharer, part, () => {
       if (++this.#frameCount === 1) this.#onFirstFrame?.()
     })
   }

@@ -243,14 +243,17 @@ test('a member can have the server tell a room only so much', async () => {
   expect(toldOfEve.length).toBeLessThan(1000)
 })
 
+async function openChannel(member: TestMember, path = ''): Promise<WebSocket> {
+  const offer = await member.next((stanza) => stanza.getChild('jingle') !== undefined)
+  const address = new URL(/url="([^"]+)"/.exec(offer.toString())![1]!)
+  address.pathname += path
+  return new WebSocket(address)
+}
+
 test('a newcomer gets what was sent to it before its channel opened, and a flood comes slowly', async () => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
   const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
-  const openChannel = async (member: TestMember) => {
-    const offer = await member.next((stanza) => stanza.getChild('jingle') !== undefined)
-    return new WebSocket(/url="([^"]+)"/.exec(offer.toString())![1]!)
-  }
   const sender = await openChannel(ann)
   await once(sender, 'open')
   sender.send(JSON.stringify({ colibriClass: 'EndpointMessage', msgPayload: 'early' }))
@@ -268,6 +271,39 @@ test('a newcomer gets what was sent to it before its channel opened, and a flood
   await expect.poll(() => received.length).toBeGreaterThan(300)
   await new Promise((resolve) => setTimeout(resolve, 1000))
   expect(received.length).toBeLessThan(2500)
+})
+
+test('pictures reach those they are for, and a member who does not read misses some', async () => {
+  const server = await start()
+  const members = await Promise.all(
+    ['Ann', 'Bob', 'Carl'].map(async (name) => {
+      const member = await TestMember.join(server.place('kitchen', name), 'kitchen')
+      const pictures = await openChannel(member, '/pictures')
+      const received: string[] = []
+      pictures.on('message', (data: Buffer) => received.push(data.toString('latin1')))
+      await once(pictures, 'open')
+      return { id: member.place.endpointId, pictures, received }
+    }),
+  )
+  const [ann, bob, carl] = members as [(typeof members)[0], (typeof members)[0], (typeof members)[0]]
+  await expect.poll(() => ann.received.toSorted()).toEqual([`${bob.id}\n`, `${carl.id}\n`].toSorted())
+  ann.pictures.send(`${bob.id}\nfor Bob`)
+  ann.pictures.send(`${bob.id} ${carl.id}\nfor both`)
+  await expect.poll(() => bob.received.slice(-2)).toEqual([`${ann.id}\nfor Bob`, `${ann.id}\nfor both`])
+  await expect.poll(() => carl.received.at(-1)).toBe(`${ann.id}\nfor both`)
+  expect(carl.received).not.toContain(`${ann.id}\nfor Bob`)
+
+  bob.pictures.pause()
+  const count = 40
+  const picture = Buffer.concat([Buffer.from(`${bob.id} ${carl.id}\n`), Buffer.alloc(500_000, 'x')])
+  for (let sent = 0; sent < count; sent++) {
+    ann.pictures.send(picture)
+    await once(carl.pictures, 'message')
+  }
+  bob.pictures.resume()
+  ann.pictures.close()
+  await expect.poll(() => bob.received.at(-1)).toBe(`${ann.id}\n\0`)
+  expect(bob.received.filter(({ length }) => length > 500_000).length).toBeLessThan(count)
 })
 
 test('a member that falls silent is removed', async () => {

@@ -94,7 +94,7 @@ export class PairWindowVideos {
   }
 
   #show(pairWindow: PairWindow, track: Track): void {
-    const { window, remoteWindowId, colorId } = pairWindow
+    const { window, jitsiId, remoteWindowId, colorId } = pairWindow
     clearTimeout(pairWindow.trackWarning)
     if (pairWindow.renderer?.getFrameCount()) pairWindow.outgoing = pairWindow.renderer
     else pairWindow.renderer?.stopRenderingToWindow()
@@ -102,8 +102,11 @@ export class PairWindowVideos {
       if (window.isDestroyed() || window.webContents.isDestroyed() || window.webContents.isCrashed()) {
         throw new Error('Window was destroyed while attaching video track')
       }
-      const renderer = new WindowVideoRenderer(track.getTrack(), numericColorForId(colorId), () =>
-        endOutgoing(pairWindow),
+      const renderer = new WindowVideoRenderer(
+        track.getTrack(),
+        numericColorForId(colorId),
+        () => endOutgoing(pairWindow),
+        track.isP2P ? undefined : jitsiId,
       )
       const insets = this.hasInlineControls ? frameInsets(window.webContents.getZoomFactor()) : noInsets
       renderer.renderToWindow(remoteWindowId, window.getNativeWindowHandle(), insets)

@@ -128,7 +128,7 @@ export interface LibraryConference extends Emits<ConferenceEvents> {
     /** The local user's account, as the server names it on messages. */
     ownAuthorId?: string
   } | null
-  rtc?: { _channel?: { isOpen(): boolean; _channel?: { close(): void } | null } | null }
+  rtc?: { _channel?: { isOpen(): boolean; _wsUrl?: string; _channel?: { close(): void } | null } | null }
 }
 
 export interface Participant {
@@ -156,6 +156,8 @@ export interface Track extends Emits<TrackEvents> {
   getParticipantId(): string
   /** Only remote tracks have it. */
   getSourceName?(): string | undefined
+  /** Whether a remote track comes over a direct connection. */
+  isP2P?: boolean
   getType(): MediaType
   isLocal(): boolean
   isMuted(): boolean

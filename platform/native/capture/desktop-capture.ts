@@ -1,6 +1,7 @@
 import { PictureWorker } from '../pictures/picture-worker.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
 import type { CaptureRequest } from './capture-request.ts'
+import type { PackedPicture } from './exact-delivery.ts'
 
 export interface CaptureStart {
   displayName: string
@@ -13,17 +14,17 @@ export interface CaptureStart {
 export type CaptureMessage =
   | { name: 'show'; request: CaptureRequest }
   | { name: 'take back'; frame: VideoFrame }
-  | { name: 'note shown'; takenAt: number | undefined }
+  | { name: 'set receivers'; receivers: readonly string[] }
+  | { name: 'note shown'; viewer: string; takenAt: number }
   | { name: 'end' }
 
 /** Messages from the worker. */
-export type CaptureAnswer = { frame: VideoFrame; isExact: boolean } | { exactPicture: Uint8Array<ArrayBuffer> }
+export type CaptureAnswer = { frame: VideoFrame } | PackedPicture
 
 export interface CaptureEvents {
-  /** The frame is valid only during the call. With `isExact` the viewer also gets it without loss. */
-  onFrame(frame: VideoFrame, isExact: boolean): void
-  /** A picture without loss, for the viewer that `noteShown` speaks of. */
-  onExactPicture?(picture: Uint8Array): void
+  /** The frame is valid only during the call. There are none while all receivers get the pictures without loss. */
+  onFrame(frame: VideoFrame): void
+  onExactPicture?(picture: PackedPicture): void
 }
 
 /** Turns windows or a display into video frames. */
@@ -32,9 +33,9 @@ export class DesktopCapture {
 
   constructor(start: CaptureStart, { onFrame, onExactPicture }: CaptureEvents) {
     this.#worker = new PictureWorker(new URL('./desktop-capture-worker.ts', import.meta.url), start, (answer) => {
-      if ('exactPicture' in answer) return onExactPicture?.(answer.exactPicture)
-      const { frame, isExact } = answer
-      onFrame(frame, isExact)
+      if ('packed' in answer) return onExactPicture?.(answer)
+      const { frame } = answer
+      onFrame(frame)
       this.#worker.post({ name: 'take back', frame }, frame.data.buffer)
     })
   }
@@ -43,9 +44,14 @@ export class DesktopCapture {
     this.#worker.post({ name: 'show', request })
   }
 
-  /** The viewer shows the picture that was taken then. It is 0 if it needs a whole one, and undefined without a viewer. */
-  noteShown(takenAt: number | undefined): void {
-    this.#worker.post({ name: 'note shown', takenAt })
+  /** Says who is to see the pictures. Each of them gets the video until `noteShown` tells that it takes better ones. */
+  setReceivers(receivers: readonly string[]): void {
+    this.#worker.post({ name: 'set receivers', receivers })
+  }
+
+  /** The viewer shows the picture that was taken then. It is 0 if it needs a whole one. */
+  noteShown(viewer: string, takenAt: number): void {
+    this.#worker.post({ name: 'note shown', viewer, takenAt })
   }
 
   /** Resolves when the worker has released its X resources. */

@@ -49,6 +49,12 @@ export class DesktopPicture {
     this.#rearrange()
   }
 
+  /** The next change counts again, although nobody has taken the picture. */
+  awaitChange(): void {
+    this.#windows.awaitChange()
+    this.#screen.awaitChange()
+  }
+
   /** Returns the current state. Its pixels are valid until the next call. */
   async take(): Promise<PixelPicture> {
     if (!this.#isArranged) {
@@ -59,8 +65,7 @@ export class DesktopPicture {
     }
     const { width, height, scale, places } = this.#arrangement!
     const shared = this.#shared!
-    this.#windows.awaitChange()
-    this.#screen.awaitChange()
+    this.awaitChange()
     this.#views.forEach((view, index) => drawView(this.#display, view, shared.id, places[index]!, scale))
     await shared.read()
     // This clock also goes on when a capture ends and another one begins.

@@ -1,29 +1,62 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { PixelPicture } from '../pictures/exact-picture.ts'
+import { PictureUnpacker } from '../rendering/picture-unpacker.ts'
 import { ExactDelivery } from './exact-delivery.ts'
 
 const pictures = [1, 2, 3, 4].map((takenAt): PixelPicture => ({
   ...{ width: 640, height: 16, places: [], takenAt },
-  pixels: new Uint32Array(640 * 16).fill(takenAt),
+  pixels: new Uint32Array(640 * 16).fill(takenAt, 640 * takenAt, 640 * (takenAt + 1)),
 }))
 const [first, second, third, fourth] = pictures as [PixelPicture, PixelPicture, PixelPicture, PixelPicture]
 
-test('a viewer gets pictures without loss on request, and the video while they come too fast', () => {
+/** Delivers pictures to viewers who say themselves when they show one. */
+function deliverTo(...names: string[]) {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const delivery = new ExactDelivery()
-  expect(delivery.pack(first)).toBeUndefined()
-  delivery.noteShown(0)
-  expect([first, second, third].map((picture) => delivery.pack(picture) !== undefined)).toEqual([true, true, false])
-  expect(delivery.brings(third)).toBe(false)
+  const screens = new Map(names.map((name) => [name, new PictureUnpacker()]))
+  delivery.setReceivers(names)
+  return {
+    delivery,
+    /** Returns who gets the picture. */
+    send: (picture: PixelPicture, mustProve?: boolean) =>
+      delivery.pack(picture, mustProve).flatMap(({ packed, viewers }) => {
+        for (const name of viewers) expect(screens.get(name)!.unpack(packed.slice().buffer)).toMatchObject(picture)
+        return viewers
+      }),
+  }
+}
 
-  delivery.noteShown(second.takenAt)
-  expect(delivery.pack(fourth)).toBeUndefined()
+test('a viewer gets pictures without loss on request, and the video while they come too fast', () => {
+  const { delivery, send } = deliverTo('Bob')
+  expect([send(first), delivery.isEnough]).toEqual([[], false])
+  delivery.noteShown('Bob', 0)
+  expect([first, second, third].map((picture) => send(picture))).toEqual([['Bob'], ['Bob'], []])
+  expect(delivery.isEnough).toBe(true)
+  vi.advanceTimersByTime(310)
+  expect([send(third), delivery.isEnough]).toEqual([[], false])
+
+  delivery.noteShown('Bob', second.takenAt)
+  expect(send(fourth)).toEqual([])
   vi.advanceTimersByTime(200) // It rests.
-  expect(delivery.pack(fourth)).toBeDefined()
-  expect(delivery.brings(fourth)).toBe(true)
+  expect([send(fourth), delivery.isEnough]).toEqual([['Bob'], true])
 
   vi.advanceTimersByTime(1000)
-  expect(delivery.pack(fourth, true)).toBeUndefined() // The link is too slow for it.
-  expect(delivery.brings(fourth)).toBe(false)
+  expect([send(fourth, true), delivery.isEnough]).toEqual([[], false]) // The link is too slow for it.
+})
+
+test('a slow viewer gets fewer pictures and holds up nobody', () => {
+  const { delivery, send } = deliverTo('Bob', 'Carl', 'Dora')
+  for (const name of ['Bob', 'Carl']) delivery.noteShown(name, 0)
+  const seen = pictures.map((picture) => {
+    const viewers = send(picture)
+    delivery.noteShown('Bob', picture.takenAt)
+    return viewers
+  })
+  expect(seen).toEqual([['Bob', 'Carl'], ['Bob', 'Carl'], ['Bob'], ['Bob']])
+  delivery.noteShown('Carl', second.takenAt)
+  expect(send(fourth)).toEqual(['Carl'])
+  expect(delivery.isEnough).toBe(false) // Dora's application doesn't know such pictures.
+  delivery.setReceivers(['Bob', 'Carl'])
+  expect(delivery.isEnough).toBe(true)
 })

@@ -1,63 +1,113 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { PixelPicture } from '../pictures/exact-picture.ts'
+import { allRows, noRows, type PixelPicture, type Rows } from '../pictures/exact-picture.ts'
 import { PicturePacker } from './picture-packer.ts'
 
-/** The viewer draws one while the next is on its way. */
+/** A viewer draws one while the next is on its way. */
 const maxOnTheWay = 2
-/** The video of a page of text takes about as long. */
-const patienceMs = 150
+/** Video of changing text brings hardly more in this time on a weak link, and costs far more work. */
+const patienceMs = 300
 /** On a slow link the video has a first impression of the picture much sooner. */
 const lateMs = 500
 /** So long must a picture stay the same before the video gives way again. */
 const restMs = 200
 
+/** One who takes pictures without loss. */
+interface Viewer {
+  name: string
+  /** Otherwise it sees the video until the picture rests. */
+  keepsUp: boolean
+  /** The last picture that it was sent. */
+  sent: PixelPicture | undefined
+  /** The rows in which that differs from the newest one. */
+  lacks: Rows
+  /** The pictures that it doesn't show yet, the oldest first. */
+  onTheWay: { takenAt: number; sentAt: number }[]
+}
+
+export interface PackedPicture {
+  packed: Uint8Array<ArrayBuffer>
+  viewers: string[]
+}
+
 /**
- * Decides which pictures the viewer gets without loss. That is every one while they are small and the viewer keeps up.
- * Otherwise the video goes on until the picture rests.
+ * Decides which pictures each viewer gets without loss. That is every one while they are small and the viewer keeps up.
+ * A slower one gets fewer, or the video until the picture rests.
  */
 export class ExactDelivery {
-  /** Undefined without a viewer who takes such pictures. */
-  #packer: PicturePacker | undefined
-  #keepsUp = true
-  #offered: PixelPicture | undefined
-  #offeredAt = 0
-  /** The pictures that the viewer doesn't show yet, the oldest first. */
-  #onTheWay: { takenAt: number; sentAt: number }[] = []
+  readonly #packer = new PicturePacker()
+  /** All who are to see the pictures. Those who only take the video have no record. */
+  #receivers = new Map<string, Viewer | undefined>()
+  #newest: PixelPicture | undefined
+  #changedAt = 0
   #onShown = () => {}
 
-  /** The viewer shows the picture that was taken then. It is 0 if it needs a whole one, and undefined without a viewer. */
-  noteShown(takenAt: number | undefined): void {
-    this.#onTheWay = takenAt ? this.#onTheWay.filter((picture) => picture.takenAt > takenAt) : []
+  /** Whether everybody gets the pictures, so that nobody needs the video. */
+  get isEnough(): boolean {
+    return this.#receivers.size > 0 && [...this.#receivers.values()].every((viewer) => viewer?.keepsUp)
+  }
+
+  setReceivers(names: readonly string[]): void {
+    this.#receivers = new Map(names.map((name) => [name, this.#receivers.get(name)]))
+  }
+
+  /** The viewer shows the picture that was taken then. It is 0 if it needs a whole one. */
+  noteShown(name: string, takenAt: number): void {
+    if (!this.#receivers.has(name)) return
+    const viewer = this.#receivers.get(name)
+    if (viewer && takenAt) viewer.onTheWay = viewer.onTheWay.filter((picture) => picture.takenAt > takenAt)
+    else this.#receivers.set(name, { name, keepsUp: true, sent: undefined, lacks: allRows, onTheWay: [] })
     this.#onShown()
-    if (takenAt) return
-    this.#packer = takenAt === 0 ? new PicturePacker() : undefined
-    this.#keepsUp = true
   }
 
-  /** Whether the viewer has got this picture, or will as soon as it arrives. */
-  brings(picture: PixelPicture | undefined): boolean {
-    return this.#packer !== undefined && this.#keepsUp && this.#offered === picture
-  }
-
-  /** Waits until the viewer can take the next picture, but not for one that is too slow. */
+  /** Waits until somebody can take the next picture, but not for those who are too slow. */
   async room(): Promise<void> {
-    if (!this.#keepsUp || this.#onTheWay.length < maxOnTheWay) return
+    const following = this.#viewers.filter(({ keepsUp }) => keepsUp)
+    if (following.length === 0 || following.some(({ onTheWay }) => onTheWay.length < maxOnTheWay)) return
     const shown = new Promise<void>((resolve) => (this.#onShown = resolve))
     await Promise.race([shown, sleep(patienceMs)])
   }
 
-  /** Returns what the viewer is to be sent. It gets the same picture again only if it is to prove that it is still there. */
-  pack(picture: PixelPicture, mustProve = false): Uint8Array<ArrayBuffer> | undefined {
-    if (!this.#packer || (this.brings(picture) && !mustProve)) return undefined
+  /** Returns what is to be sent. Viewers get the same picture again only if they are to prove that they are still there. */
+  pack(picture: PixelPicture, mustProve = false): PackedPicture[] {
     const now = performance.now()
-    if (this.#offered !== picture) this.#offeredAt = now
-    this.#offered = picture
-    if (!this.#keepsUp && now < this.#offeredAt + restMs) return undefined
-    const [oldest] = this.#onTheWay
-    const isBehind = this.#onTheWay.length === maxOnTheWay || (oldest && now > oldest.sentAt + lateMs)
-    const packed = isBehind ? undefined : this.#packer.pack(picture)
-    this.#keepsUp = packed !== undefined
-    if (packed) this.#onTheWay.push({ takenAt: picture.takenAt, sentAt: now })
-    return packed
+    if (this.#newest !== picture) this.#changedAt = now
+    this.#newest = picture
+    const due = this.#viewers.filter((viewer) => this.#isDue(viewer, now, mustProve))
+    if (due.length === 0) return []
+    this.#compare(picture)
+    const lacking = Object.values(Object.groupBy(due, ({ lacks }) => `${lacks.top} ${lacks.end}`)) as Viewer[][]
+    return lacking.flatMap((viewers) => {
+      const packed = this.#packer.pack(picture, viewers[0]!.lacks)
+      for (const viewer of viewers) {
+        viewer.keepsUp = packed !== undefined
+        if (!packed) continue
+        viewer.sent = picture
+        viewer.lacks = noRows
+        viewer.onTheWay.push({ takenAt: picture.takenAt, sentAt: now })
+      }
+      return packed ? { packed, viewers: viewers.map(({ name }) => name) } : []
+    })
+  }
+
+  #isDue(viewer: Viewer, now: number, mustProve: boolean): boolean {
+    if (viewer.keepsUp ? viewer.sent === this.#newest && !mustProve : now < this.#changedAt + restMs) return false
+    const [oldest] = viewer.onTheWay
+    const isFull = viewer.onTheWay.length === maxOnTheWay
+    const isLate = oldest !== undefined && now > oldest.sentAt + (isFull ? patienceMs : lateMs)
+    if (isLate) viewer.keepsUp = false
+    return !isLate && !isFull
+  }
+
+  get #viewers(): Viewer[] {
+    return [...this.#receivers.values()].filter((viewer) => viewer !== undefined)
+  }
+
+  #compare(picture: PixelPicture): void {
+    const changed = this.#packer.compare(picture) ?? allRows
+    if (changed.top >= changed.end) return
+    for (const viewer of this.#viewers) {
+      const { top, end } = viewer.lacks
+      viewer.lacks = { top: Math.min(top, changed.top), end: Math.max(end, changed.end) }
+    }
   }
 }

@@ -1,32 +1,37 @@
 import { constants, zstdCompressSync } from 'node:zlib'
-import { bytesOfRows, maxPixels, type PixelPicture, writeExactPicture } from '../pictures/exact-picture.ts'
+import { bytesOfRows, maxPixels, type PixelPicture, type Rows, writeExactPicture } from '../pictures/exact-picture.ts'
 
 /** Text stays below it. Of photos and films the video shows a good picture sooner. */
 const packedLimit = 500_000
 const level = 3
 
-/** Packs pictures without loss, each as its difference from the one before. */
+/** Packs pictures without loss, or only the rows that a viewer lacks. */
 export class PicturePacker {
   #former = { width: 0, height: 0, pixels: new Uint32Array() }
 
-  /** Returns nothing if the picture is too large. The next one is then its difference from an earlier one. */
-  pack(picture: PixelPicture): Uint8Array<ArrayBuffer> | undefined {
-    const { width, height, pixels } = picture
-    if (width * height > maxPixels) return undefined
+  /** Returns the rows in which the picture differs from the one before, or nothing if none of that one can be kept. */
+  compare({ width, height, pixels }: PixelPicture): Rows | undefined {
     const former = this.#former
-    const hasSameSize = former.width === width && former.height === height
-    const isKept = (row: number) => hasSameSize && bytesOfRows(picture, row, 1).equals(bytesOfRows(former, row, 1))
+    if (former.width !== width || former.height !== height) {
+      this.#former = { width, height, pixels: pixels.slice() }
+      return undefined
+    }
+    const isKept = (row: number) => bytesOfRows({ width, pixels }, row, 1).equals(bytesOfRows(former, row, 1))
     let [top, end] = [0, height]
-    while (top < height - 1 && isKept(top)) top++
-    while (end > top + 1 && isKept(end - 1)) end--
+    while (top < end && isKept(top)) top++
+    while (end > top && isKept(end - 1)) end--
+    bytesOfRows({ width, pixels }, top, end - top).copy(bytesOfRows(former, top, end - top))
+    return { top, end }
+  }
 
-    const rows = end - top
-    const changed = bytesOfRows(picture, top, rows)
-    const packed = compress(changed)
-    if (!packed) return undefined
-    if (hasSameSize) changed.copy(bytesOfRows(former, top, rows))
-    else this.#former = { width, height, pixels: pixels.slice() }
-    return writeExactPicture({ ...picture, top, rows, packed })
+  /** Returns nothing if that would be too large. */
+  pack(picture: PixelPicture, lacking: Rows): Uint8Array<ArrayBuffer> | undefined {
+    if (picture.width * picture.height > maxPixels) return undefined
+    // There is always a row, since the places may have changed alone.
+    const top = Math.min(lacking.top, picture.height - 1)
+    const rows = Math.max(1, Math.min(lacking.end, picture.height) - top)
+    const packed = compress(bytesOfRows(picture, top, rows))
+    return packed && writeExactPicture({ ...picture, top, rows, packed })
   }
 }
 

@@ -9,26 +9,32 @@ function pictureOf(colourAt: (index: number) => number, size = { width, height }
   const pixels = Uint32Array.from({ length: size.width * size.height }, (_, index) => colourAt(index))
   return { ...size, pixels, places: [{ id: 0xfedcba98, x: 0, y: 16, width: 301, height: 21 }], takenAt: 7 }
 }
+/** Packs pictures, each as its difference from the one before. */
+function startPacking() {
+  const packer = new PicturePacker()
+  return (picture: PixelPicture) => packer.pack(picture, packer.compare(picture) ?? { top: 0, end: picture.height })
+}
+
 const page = pictureOf((index) => Math.imul(index, 0x9e3779b1) >>> 8)
 const typed = { ...page, pixels: page.pixels.with(width * 35, 0xffffff), takenAt: 8 }
 const enlarged = pictureOf((index) => index % 0x100, { width: 1280, height })
 
 test('pictures arrive as they were, and only what has changed is sent', () => {
-  const [packer, unpacker] = [new PicturePacker(), new PictureUnpacker()]
+  const [pack, unpacker] = [startPacking(), new PictureUnpacker()]
   const sizes = [page, typed, typed, enlarged].map((picture) => {
-    const packed = packer.pack(picture)!
-    expect(unpacker.unpack(packed.buffer)).toEqual(picture)
+    const packed = pack(picture)!
+    expect(unpacker.unpack(packed.buffer)).toMatchObject(picture)
     return packed.length
   })
   expect(sizes[1]).toBeLessThan(sizes[0]! / 10)
 })
 
 test('a picture that packs badly is left to the video, and the next one still arrives whole', () => {
-  const [packer, unpacker] = [new PicturePacker(), new PictureUnpacker()]
-  unpacker.unpack(packer.pack(page)!.buffer)
+  const [pack, unpacker] = [startPacking(), new PictureUnpacker()]
+  unpacker.unpack(pack(page)!.buffer)
   const photo = pictureOf(() => Math.random() * 0x1000000, { width, height: 400 })
-  expect(packer.pack(photo)).toBeUndefined()
-  expect(unpacker.unpack(packer.pack(typed)!.buffer)).toEqual(typed)
+  expect(pack(photo)).toBeUndefined()
+  expect(unpacker.unpack(pack(typed)!.buffer)).toMatchObject(typed)
 })
 
 test.each<[string, (bytes: Uint8Array, numbers: Uint32Array) => unknown]>([
@@ -39,13 +45,13 @@ test.each<[string, (bytes: Uint8Array, numbers: Uint32Array) => unknown]>([
   ['with more pixels than it names', (_, numbers) => (numbers[1] = numbers[3] = height - 1)],
   ['that cannot be unpacked', (bytes) => bytes.fill(1, 48)],
 ])('a picture %s is refused', (_, spoil) => {
-  const packed = new PicturePacker().pack(page)!
+  const packed = startPacking()(page)!
   spoil(packed, new Uint32Array(packed.buffer, 0, 10))
   expect(new PictureUnpacker().unpack(packed.buffer)).toBeUndefined()
 })
 
 test('a change is refused without the picture that it belongs to', () => {
-  const packer = new PicturePacker()
-  packer.pack(page)
-  expect(new PictureUnpacker().unpack(packer.pack(typed)!.buffer)).toBeUndefined()
+  const pack = startPacking()
+  pack(page)
+  expect(new PictureUnpacker().unpack(pack(typed)!.buffer)).toBeUndefined()
 })

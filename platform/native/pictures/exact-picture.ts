@@ -21,6 +21,15 @@ export interface ExactPicture extends Omit<PixelPicture, 'pixels'> {
   packed: Uint8Array
 }
 
+/** Rows of a picture, from `top` to before `end`. */
+export interface Rows {
+  top: number
+  end: number
+}
+
+export const allRows: Rows = { top: 0, end: Infinity }
+export const noRows: Rows = { top: Infinity, end: 0 }
+
 const headLength = 6
 const placeLength = 5
 /** As large as `arrangePicture` makes one on a display with 5120 × 2880 pixels. */
@@ -60,12 +69,18 @@ export function bytesOfRows({ width, pixels }: Pick<PixelPicture, 'width' | 'pix
   return Buffer.from(buffer, byteOffset, byteLength)
 }
 
-/** Copies a part of the picture. What lies outside of the picture keeps its pixels. */
-export function copyPixels(picture: PixelPicture, part: Rectangle, pixels: Uint32Array): void {
+/**
+ * Copies some of the picture's rows to the pixels of a part of it. Returns which rows of the part that were. What lies
+ * outside of the picture keeps its pixels.
+ */
+export function copyPixels(picture: PixelPicture, part: Rectangle, pixels: Uint32Array, rows = allRows): Rows {
   const { width, height } = picture
   const length = Math.min(part.width, width - part.x)
-  for (let row = 0; row < Math.min(part.height, height - part.y); row++) {
+  const top = Math.max(0, rows.top - part.y)
+  const end = Math.min(part.height, height - part.y, rows.end - part.y)
+  for (let row = top; row < end; row++) {
     const start = (part.y + row) * width + part.x
     pixels.set(picture.pixels.subarray(start, start + length), row * part.width)
   }
+  return { top, end }
 }

@@ -1,11 +1,14 @@
 import type { Size } from 'electron'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
+import { allRows, type Rows } from './exact-picture.ts'
 import type { PictureDisplay } from './picture-display.ts'
 
 /** A shared memory segment of the `x11` package. */
 interface Segment {
   buffer: Buffer
   getImage(drawable: number, x: number, y: number, width: number, height: number, ...rest: unknown[]): void
+  /** Copies a part of the buffer to the memory that the X server sees. */
+  commit(offset: number, length: number): void
   putImage(drawable: number, context: number, image: Record<string, unknown>): void
   detach(done: () => void): void
 }
@@ -63,9 +66,15 @@ export class SharedPicture {
     await ask((answer) => this.#segment.getImage(this.#pixmap, 0, 0, width, height, allPlanes, wholePixels, 0, answer))
   }
 
-  /** Copies `pixels` to the X server's picture. */
-  write(): void {
-    this.#segment.putImage(this.#pixmap, this.#context, { ...this.size, depth })
+  /** Copies `pixels` to the X server's picture, or only some of its rows. */
+  write(rows: Rows = allRows): void {
+    const { width, height } = this.size
+    const { top } = rows
+    const srcHeight = Math.min(height, rows.end) - top
+    if (srcHeight <= 0) return
+    this.#segment.commit(4 * width * top, 4 * width * srcHeight)
+    const image = { width, height, depth, srcY: top, srcHeight, dstY: top, autoCommit: false }
+    this.#segment.putImage(this.#pixmap, this.#context, image)
   }
 
   async end(): Promise<void> {

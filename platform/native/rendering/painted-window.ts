@@ -3,11 +3,12 @@ import type { Size } from 'electron'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { readPixels } from '../pictures/convert-colours.ts'
-import { copyPixels, type PixelPicture } from '../pictures/exact-picture.ts'
+import { allRows, copyPixels, noRows, type Rows } from '../pictures/exact-picture.ts'
 import { settled, type PictureDisplay } from '../pictures/picture-display.ts'
 import type { Place } from '../pictures/place.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
+import type { UnpackedPicture } from './picture-unpacker.ts'
 import type { Insets, VideoPart } from './video-part.ts'
 
 const copyFromParent = 0
@@ -28,7 +29,7 @@ export class PaintedWindow {
   /** Rounded up to an even size because of chroma subsampling. The video may be one pixel smaller. */
   #picture: SharedPicture | undefined
   /** What the picture was read from. */
-  #source: { picture: VideoFrame | PixelPicture; place: Place } | undefined
+  #source: { picture: VideoFrame | UnpackedPicture; place: Place } | undefined
   #isGone = false
 
   private constructor(display: PictureDisplay, part: VideoPart, hostSize: Size, visual: number) {
@@ -73,15 +74,16 @@ export class PaintedWindow {
   }
 
   /** Draws the given part of the picture. Returns whether it is now on the screen. */
-  async paint(picture: VideoFrame | PixelPicture, place: Place): Promise<boolean> {
+  async paint(picture: VideoFrame | UnpackedPicture, place: Place): Promise<boolean> {
     const { x, y, width, height } = place
     const whole = { width: width + (width % 2), height: height + (height % 2) }
     this.#picture = await SharedPicture.fit(this.#display, whole, this.#picture)
     const part = { x, y, ...whole }
-    if ('pixels' in picture) copyPixels(picture, part, this.#picture.pixels)
+    let written = allRows
+    if ('pixels' in picture) written = copyPixels(picture, part, this.#picture.pixels, this.#rowsToCopy(picture, place))
     else readPixels(picture, part, this.#picture.pixels, this.#formerFrameLike(picture, place))
     this.#source = { picture, place }
-    this.#picture.write()
+    this.#picture.write(written)
     this.#display.x.client.MapWindow(this.#window)
     this.#draw()
     await settled(this.#display.x)
@@ -101,6 +103,14 @@ export class PaintedWindow {
       width: Math.max(1, Math.round(this.#hostSize.width - left - right)),
       height: Math.max(1, Math.round(this.#hostSize.height - top - bottom)),
     }
+  }
+
+  #rowsToCopy(picture: UnpackedPicture, place: Place): Rows {
+    const { picture: former, place: formerPlace } = this.#source ?? {}
+    const isSameMemory = former && 'pixels' in former && former.pixels === picture.pixels
+    if (!isSameMemory || !isDeepStrictEqual(formerPlace, place)) return allRows
+    if (former === picture) return noRows
+    return former.number === picture.number - 1 ? picture.changed : allRows
   }
 
   #formerFrameLike({ width, height }: VideoFrame, place: Place): VideoFrame | undefined {

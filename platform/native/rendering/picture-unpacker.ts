@@ -1,16 +1,24 @@
 import { zstdDecompressSync } from 'node:zlib'
-import { bytesOfRows, type PixelPicture, readExactPicture } from '../pictures/exact-picture.ts'
+import { bytesOfRows, type PixelPicture, readExactPicture, type Rows } from '../pictures/exact-picture.ts'
 
 /** So small that the same memory serves again and again. A single large piece takes several times as long. */
 const pieceLength = 256 * 1024
 
+/** A picture whose pixels take the place of the former one's. */
+export interface UnpackedPicture extends PixelPicture {
+  /** Counts the pictures. */
+  number: number
+  /** The rows in which it can differ from the former one. */
+  changed: Rows
+}
+
 /** Puts together what a member's `PicturePacker` has taken apart. */
 export class PictureUnpacker {
   /** The newest picture. */
-  picture: PixelPicture | undefined
+  picture: UnpackedPicture | undefined
 
   /** Returns nothing for a picture that builds on one that we don't have, and for what isn't a picture. */
-  unpack(bytes: ArrayBuffer): PixelPicture | undefined {
+  unpack(bytes: ArrayBuffer): UnpackedPicture | undefined {
     const next = readExactPicture(bytes)
     if (!next) return undefined
     const { packed, top, rows, ...picture } = next
@@ -21,7 +29,8 @@ export class PictureUnpacker {
     if (!changed) return undefined
     const pixels = former?.pixels ?? new Uint32Array(width * height)
     changed.copy(bytesOfRows({ width, pixels }, top, rows))
-    return (this.picture = { ...picture, pixels })
+    const number = (this.picture?.number ?? 0) + 1
+    return (this.picture = { ...picture, pixels, number, changed: { top, end: top + rows } })
   }
 }
 

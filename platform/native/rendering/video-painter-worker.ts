@@ -1,12 +1,11 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { openPictureDisplay } from '../pictures/picture-display.ts'
-import type { PixelPicture } from '../pictures/exact-picture.ts'
 import type { Place } from '../pictures/place.ts'
 import { readPlaces, readTakenAt } from '../pictures/place-rows.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
 import { PaintedWindow } from './painted-window.ts'
-import { PictureUnpacker } from './picture-unpacker.ts'
+import { PictureUnpacker, type UnpackedPicture } from './picture-unpacker.ts'
 import type { PaintAnswer, PaintMessage } from './video-painter.ts'
 import type { VideoPart } from './video-part.ts'
 
@@ -25,8 +24,7 @@ async function handle(message: PaintMessage): Promise<void> {
   if (message.name === 'paint') return answer({ hosts: await paintFrame(message.frame) })
   if (message.name === 'paint exactly') {
     const picture = exact.unpack(message.picture)
-    if (picture) answer({ hosts: await paint(picture, picture.places), takenAt: picture.takenAt })
-    return
+    return answer({ hosts: picture ? await paint(picture, picture.places) : [], takenAt: picture?.takenAt })
   }
   await show([])
   display.x.client.terminate()
@@ -55,7 +53,7 @@ async function paintFrame(frame: VideoFrame): Promise<number[]> {
   return picture && picture.takenAt >= takenAt ? paint(picture, picture.places) : paint(frame, places)
 }
 
-async function paint(picture: VideoFrame | PixelPicture, places: readonly Place[]): Promise<number[]> {
+async function paint(picture: VideoFrame | UnpackedPicture, places: readonly Place[]): Promise<number[]> {
   const painted: number[] = []
   for (const part of parts) {
     const place = places.find(({ id }) => id === part.remoteId)

@@ -13,9 +13,12 @@ export type PaintMessage =
 export interface PaintAnswer {
   /** The native ids of the windows that show it. */
   hosts: number[]
-  /** When the picture without loss was taken. Absent after a frame. */
-  takenAt?: number
+  /** When the picture without loss was taken, or undefined if it wasn't one. Absent after a frame. */
+  takenAt?: number | undefined
 }
+
+/** Members send no more than this before they hear that we show one. */
+const maxExactPictures = 4
 
 interface PaintEvents {
   onPainted(hosts: readonly number[]): void
@@ -26,14 +29,17 @@ interface PaintEvents {
 export class VideoPainter {
   readonly #worker: PictureWorker<PaintMessage, PaintAnswer>
   #isBusy = false
+  #exactPictures = 0
   #next: VideoFrame | undefined
 
   constructor(displayName: string, { onPainted, onExactPicture }: PaintEvents) {
     const file = new URL('./video-painter-worker.ts', import.meta.url)
-    this.#worker = new PictureWorker(file, displayName, ({ hosts, takenAt }: PaintAnswer) => {
-      if (takenAt === undefined) this.#paintNext()
-      else onExactPicture(takenAt)
-      onPainted(hosts)
+    this.#worker = new PictureWorker(file, displayName, (answer: PaintAnswer) => {
+      if ('takenAt' in answer) {
+        this.#exactPictures--
+        if (answer.takenAt !== undefined) onExactPicture(answer.takenAt)
+      } else this.#paintNext()
+      onPainted(answer.hosts)
     })
   }
 
@@ -53,6 +59,8 @@ export class VideoPainter {
 
   /** Draws a picture that the member has sent without loss. Frames of it or of older ones are no longer drawn. */
   paintExactly(picture: ArrayBuffer): void {
+    if (this.#exactPictures === maxExactPictures) return
+    this.#exactPictures++
     this.#worker.post({ name: 'paint exactly', picture }, picture)
   }
 

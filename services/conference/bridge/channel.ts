@@ -10,7 +10,7 @@ const sendingLimits = { burst: 8_000_000, perSecond: 8_000_000, perMessage: 25_0
 /** Connects a member's bridge channel, which carries its receiver constraints and the messages between members. */
 export function connectChannel(socket: WebSocket, endpoint: Endpoint, bridge: Bridge): void {
   const channel = new GuardedSocket(socket, sendingLimits, (text) => {
-    const message = parseMessage(text)
+    const message = parseMessage(String(text))
     if (message) receive(message, endpoint, bridge)
   })
   endpoint.channel?.close()

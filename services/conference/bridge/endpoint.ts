@@ -15,6 +15,8 @@ export class Endpoint {
   readonly id: string
   link: MediaLink | undefined
   channel: GuardedSocket | undefined
+  /** Carries pictures without loss, beside the videos. Older applications have none. */
+  pictures: GuardedSocket | undefined
 
   /** What it sends, by SSRC. The streams of repeats are not among them. */
   streams = new Map<number, MediaStream>()

@@ -6,6 +6,7 @@ import { Bridge } from '../bridge/bridge.ts'
 import { connectChannel } from '../bridge/channel.ts'
 import { Endpoint } from '../bridge/endpoint.ts'
 import type { MediaLink } from '../bridge/media-link.ts'
+import { connectPictures } from '../bridge/pictures.ts'
 import type { Member } from '../rooms/member.ts'
 import type { ConferenceKind } from '../signalling/access-token.ts'
 import { namespaces, refusalOf, resultOf } from '../signalling/element.ts'
@@ -39,6 +40,7 @@ export class Focus {
     const session = new Session(member, endpoint, channelPath)
     this.#sessions.set(member, session)
     this.#options.channels.set(channelPath, (socket) => connectChannel(socket, endpoint, this.#bridge))
+    this.#options.channels.set(session.picturesPath, (socket) => connectPictures(socket, endpoint, this.#bridge))
     this.#bridge.add(endpoint)
     this.#invite(session)
   }
@@ -47,8 +49,10 @@ export class Focus {
     const session = this.#sessions.get(member)!
     this.#sessions.delete(member)
     this.#options.channels.delete(session.channelPath)
+    this.#options.channels.delete(session.picturesPath)
     session.end()
     session.endpoint.channel?.close()
+    session.endpoint.pictures?.close()
     this.#bridge.remove(session.endpoint)
     this.#tellAll()
   }

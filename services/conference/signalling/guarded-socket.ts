@@ -22,7 +22,7 @@ export class GuardedSocket {
   readonly #bucket: TokenBucket
   #pause: NodeJS.Timeout | undefined
 
-  constructor(socket: WebSocket, limits: SendingLimits, onText: (text: string) => void) {
+  constructor(socket: WebSocket, limits: SendingLimits, onMessage: (message: Buffer) => void) {
     this.#socket = socket
     this.#bucket = new TokenBucket(limits.burst, limits.perSecond)
     socket.on('message', (data: Buffer) => {
@@ -30,7 +30,7 @@ export class GuardedSocket {
       if (socket.readyState !== socket.OPEN) return
       this.charge(limits.perMessage + data.length)
       try {
-        onText(data.toString())
+        onMessage(data)
       } catch (error) {
         console.error("A member's message could not be handled:", error)
         socket.terminate()
@@ -49,9 +49,14 @@ export class GuardedSocket {
     this.#pause = setTimeout(() => this.#socket.resume(), wait)
   }
 
-  send(text: string): void {
+  send(message: string | Buffer): void {
     if (this.#socket.bufferedAmount > unreadLimit) this.#socket.terminate()
-    else this.#socket.send(text)
+    else this.#socket.send(message)
+  }
+
+  /** Drops the message if the member would then have more than this to read. */
+  sendUnlessBehind(message: Buffer, unreadLimitBytes: number): void {
+    if (this.#socket.bufferedAmount + message.length <= unreadLimitBytes) this.#socket.send(message)
   }
 
   close(): void {

@@ -42,7 +42,7 @@ export class MemberStream {
     this.host = options.host
     this.#options = options
     this.#access = options.access
-    this.#socket = new GuardedSocket(socket, sendingLimits, (text) => this.#receive(text))
+    this.#socket = new GuardedSocket(socket, sendingLimits, (text) => this.#receive(String(text)))
     this.#watch = setInterval(() => this.#checkLife(), 2000)
     socket.on('close', () => {
       clearInterval(this.#watch)

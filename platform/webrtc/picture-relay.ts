@@ -1,0 +1,123 @@
+import { logNative } from '@orvelle/native/native-log.ts'
+import { WebSocket } from 'ws'
+import type { PictureLink } from './picture-link.ts'
+
+const reconnectMs = 5000
+/** Routers forget a connection that stays silent for some minutes. */
+const pingMs = 30_000
+/** What the server tells of a member, and a member of its viewing, by the length of the message. Any longer one is a picture. */
+const lengths = { come: 0, gone: 1, shown: 4 }
+
+type PictureListener = (picture: ArrayBuffer) => void
+
+/**
+ * Carries pictures without loss between the members of a conference, by way of its server and beside their videos. Each
+ * viewer tells which picture of a member it shows. Members whose application doesn't know the way never do.
+ */
+export class PictureRelay {
+  /** Of the conference that this process is in. */
+  static current: PictureRelay | undefined
+
+  readonly #others: () => string[]
+  /** The members who show our pictures. */
+  readonly #viewers = new Set<string>()
+  /** The members whose pictures we show. */
+  readonly #watched = new Map<string, PictureListener>()
+  #socket: WebSocket | undefined
+  #timer: NodeJS.Timeout | undefined
+  #onShown: ((viewer: string, takenAt: number) => void) | undefined
+
+  /** `others` returns the ids of the other members. */
+  constructor(others: () => string[]) {
+    this.#others = others
+    PictureRelay.current = this
+  }
+
+  /** All who get our video from the server. */
+  get receivers(): string[] {
+    return [...new Set([...this.#others(), ...this.#viewers])]
+  }
+
+  /** `channelAddress` is that of the member's message channel. A server that doesn't know the way refuses the connection. */
+  connect(channelAddress: string): void {
+    this.#disconnect()
+    const address = new URL(channelAddress)
+    address.pathname += '/pictures'
+    const socket = new WebSocket(address, { perMessageDeflate: false })
+    this.#socket = socket
+    socket.on('open', () => {
+      this.#timer = setInterval(() => socket.ping(), pingMs)
+      for (const sharer of this.#watched.keys()) this.#tellShown(sharer, 0)
+      socket.on('close', () => {
+        if (this.#socket !== socket) return
+        clearInterval(this.#timer)
+        this.#timer = setTimeout(() => this.connect(channelAddress), reconnectMs)
+      })
+    })
+    socket.on('message', (message: Buffer) => this.#receive(message))
+    socket.on('error', ({ message }) => logNative('WARN', 'webrtc', `Shared windows come as video only: ${message}`))
+  }
+
+  /** The way of one member's pictures to us. */
+  from(sharer: string): Pick<PictureLink, 'watch' | 'tellShown'> {
+    return {
+      watch: (onPicture) => this.#watch(sharer, onPicture),
+      tellShown: (takenAt) => this.#tellShown(sharer, takenAt),
+    }
+  }
+
+  /** The listener replaces the former one. It is called at once for the members who have asked for pictures before. */
+  listen(onShown: (viewer: string, takenAt: number) => void): void {
+    this.#onShown = onShown
+    for (const viewer of this.#viewers) onShown(viewer, 0)
+  }
+
+  send(picture: Uint8Array, viewers: readonly string[]): void {
+    this.#send(viewers, picture)
+  }
+
+  end(): void {
+    this.#disconnect()
+    if (PictureRelay.current === this) PictureRelay.current = undefined
+  }
+
+  #watch(sharer: string, onPicture: PictureListener): () => void {
+    this.#watched.set(sharer, onPicture)
+    this.#tellShown(sharer, 0)
+    return () => {
+      if (this.#watched.get(sharer) !== onPicture) return
+      this.#watched.delete(sharer)
+      this.#send([sharer], new Uint8Array(lengths.gone))
+    }
+  }
+
+  #tellShown(sharer: string, takenAt: number): void {
+    this.#send([sharer], new Uint8Array(Uint32Array.of(takenAt).buffer))
+  }
+
+  #disconnect(): void {
+    clearInterval(this.#timer)
+    this.#viewers.clear()
+    const socket = this.#socket
+    this.#socket = undefined
+    socket?.close()
+  }
+
+  #send(receivers: readonly string[], content: Uint8Array): void {
+    if (this.#socket?.readyState !== WebSocket.OPEN) return
+    this.#socket.send(Buffer.concat([Buffer.from(`${receivers.join(' ')}\n`), content]))
+  }
+
+  #receive(message: Buffer): void {
+    const end = message.indexOf('\n')
+    const from = message.toString('latin1', 0, end)
+    const content = new Uint8Array(message.subarray(end + 1)).buffer
+    if (content.byteLength === lengths.come) {
+      if (this.#watched.has(from)) this.#tellShown(from, 0)
+    } else if (content.byteLength === lengths.gone) this.#viewers.delete(from)
+    else if (content.byteLength === lengths.shown) {
+      this.#viewers.add(from)
+      this.#onShown?.(from, new Uint32Array(content)[0]!)
+    } else this.#watched.get(from)?.(content)
+  }
+}
