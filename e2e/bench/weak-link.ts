@@ -55,7 +55,7 @@ async function benchCall(office: Office, server: ChildProcess): Promise<Figure[]
     }
 
     const wide = await measure()
-    server.send({ ports: udpPortsOf(bob), bitsPerSecond: 500_000 } satisfies NarrowLink)
+    server.send({ ports: portsOf(bob), bitsPerSecond: 500_000 } satisfies NarrowLink)
     const narrow = await measure()
     const rate = (ages: number[]) => (1000 * ages.length) / measuredMs
     return [
@@ -84,13 +84,13 @@ async function timesHeard(member: Member): Promise<number> {
   return (100 * listens.filter(Boolean).length) / listens.length
 }
 
-function udpPortsOf({ application }: Member): number[] {
+function portsOf({ application }: Member): number[] {
   const descriptors = application.processes().flatMap((line) => {
     const folder = `/proc/${Number.parseInt(line)}/fd`
     return readdirSync(folder).map((name) => attempt(() => readlinkSync(`${folder}/${name}`))[1])
   })
-  return readFileSync('/proc/net/udp', 'utf8')
-    .split('\n')
+  return ['udp', 'tcp']
+    .flatMap((protocol) => readFileSync(`/proc/net/${protocol}`, 'utf8').split('\n'))
     .map((line) => line.trim().split(/\s+/))
     .filter((fields) => descriptors.includes(`socket:[${fields[9]}]`))
     .map(([, address]) => Number.parseInt(address!.split(':')[1]!, 16))
