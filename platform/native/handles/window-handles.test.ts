@@ -62,9 +62,13 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   expect(await colourAt(rest.x + 5, rest.y - 10)).toBe(blue)
   // A press that slides off the button is taken back.
   user(`mousemove ${rest.x + 5} ${rest.y - 10} mousedown 1 mousemove ${rest.x + 5} ${rest.y} mouseup 1`)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   user(`mousemove ${rest.x + 5} ${rest.y - 10} click 1`)
   await expect.poll(() => onClick.mock.calls).toEqual([[back!.id, 'Ask']])
+  user('click 1') // Many people double-click everything.
   expect(await focus()).toEqual(focused)
+  vi.runAllTimers()
+  vi.useRealTimers()
   await expect.poll(() => colourAt(rest.x + 5, rest.y - 10)).not.toBe(blue)
 
   // A maximized window leaves no room above, so its handle is only a strip until the pointer rests there. It unfolds

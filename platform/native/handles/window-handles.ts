@@ -75,8 +75,7 @@ export class WindowHandles<Name extends string> {
     this.#x = x
     this.#looks = looks
     this.#window = new HandleWindow(x, (index) => {
-      const shown = this.#shown
-      this.#hide()
+      const shown = this.#forget()
       // The handle may have gone while the click was on its way.
       if (shown) onClick(shown.target.id, shown.buttons[index] as Name)
     })
@@ -181,11 +180,16 @@ export class WindowHandles<Name extends string> {
   }
 
   #hide(): void {
-    clearTimeout(this.#resting)
-    this.#resting = undefined
-    if (!this.#shown) return
-    this.#shown = undefined
+    this.#forget()
     this.#window.hide()
+  }
+
+  /** Returns what the handle was for. After a click it stays a moment longer. */
+  #forget(): Shown | undefined {
+    const shown = this.#shown
+    clearTimeout(this.#resting)
+    this.#shown = this.#resting = undefined
+    return shown
   }
 }
 
