@@ -6,11 +6,12 @@ import { TerminalWindow } from './fixtures/meeting/terminal-window.ts'
 
 const tabTitle = 'Orvelle Tab'
 
-/** Rests on the window's upper edge, `above` its own area, and clicks the handle that comes up there. */
-async function clickHandle(member: Member, window: number, above: number): Promise<void> {
+/** Rests on the upper edge of the window's frame and clicks the handle that comes up there. */
+async function clickHandle(member: Member, window: number): Promise<void> {
   await expect.poll(() => windowsTitled(member, tabTitle)).toEqual([])
   const { x, y } = await boundsOf(member, window)
-  await xdotool(member, 'mousemove', x + 150, y - above)
+  const [, , titleBar = 0] = await member.display.numbers(window, '_NET_FRAME_EXTENTS')
+  await xdotool(member, 'mousemove', x + 150, y - titleBar + 3)
   const handle = await boundsOf(member, await shownWindow(member, tabTitle))
   await xdotool(
     member,
@@ -36,23 +37,22 @@ test('one click shares a window, a region or a terminal, and the next ends that 
     return Promise.all(ids.sort().map((id) => boundsOf(bob, id)))
   }
   const expectPairWindows = (count: number) => expect.poll(pairWindows).toHaveLength(count)
-  const titleBar = 10
 
-  await clickHandle(ann, notes.id, titleBar)
+  await clickHandle(ann, notes.id)
   await expectPairWindows(1)
-  await clickHandle(ann, build.id, titleBar)
+  await clickHandle(ann, build.id)
   await expectPairWindows(2)
   await ann.click('Select screen region to share')
-  await clickHandle(ann, await shownWindow(ann, 'Screen region to share:play'), -2)
+  await clickHandle(ann, await shownWindow(ann, 'Screen region to share:play'))
   await expectPairWindows(3)
   await ann.person.do(() => services.session.createPairshell())
   const terminal = await TerminalWindow.find(ann)
   await expectPairWindows(4)
 
-  await clickHandle(ann, terminal.id, -5)
+  await clickHandle(ann, terminal.id)
   await expectPairWindows(3)
   const [first, ...others] = await pairWindows()
   expect(first).toMatchObject({ x: 10, y: 10 })
-  await clickHandle(ann, notes.id, titleBar)
+  await clickHandle(ann, notes.id)
   await expect.poll(pairWindows).toEqual(others)
 })
