@@ -76,7 +76,9 @@ export async function startServices() {
 
   const followDisplayScale = () => windows.forceUpdateAllZoomedWindows()
   native.startDisplayScaleMonitor((_first, _second, isChanged) => {
-    if (isChanged) followDisplayScale()
+    if (!isChanged) return
+    followDisplayScale()
+    screens.announce()
   })
   screens.on('display-changed', () => setTimeout(followDisplayScale, displayScaleSettleMs))
 

@@ -71,7 +71,7 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
     const display = displayId ? this.#screen.getAllDisplays().find(({ id }) => id === Number(displayId)) : null
     if (display === undefined) throw new Error('Current display is missing')
     this.#current = display
-    this.#announce()
+    this.announce()
   }
 
   #describe({ id, bounds, workArea }: Display): OrvelleDisplay {
@@ -84,7 +84,8 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
     }
   }
 
-  #announce(): void {
+  /** Says what the displays are like now. Their scale changes without an event of the screen. */
+  announce(): void {
     this.emit('display-changed', this.getCurrentDisplay(), this.getAllDisplays())
   }
 
@@ -110,7 +111,7 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
         this.#current = present.find(({ id }) => id === this.#current?.id) ?? null
     }
     await this.#notifySession(change)
-    this.#announce()
+    this.announce()
   }
 
   async #notifySession(change: Change): Promise<void> {

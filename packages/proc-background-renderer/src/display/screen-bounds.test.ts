@@ -22,3 +22,9 @@ test('our windows stay in their half on every display, which is still shared as 
   await screenBounds.configureForMainMenu(1, { x: 2000, y: 0, width: 320, height: 450 })
   expect(screenBounds.display).toEqual({ ...second, workArea: { ...second.workArea, x: 1920, width: 640 } })
 })
+
+test('the scale of our display can change at any time', async () => {
+  const screenBounds = await ScreenBounds.forDisplay(display(1, 0))
+  desktop.screenEvents.emit('display-changed', null, [display(2, 1280), { ...display(1, 0), scaleFactor: 2 }])
+  await expect.poll(() => screenBounds.display.scaleFactor).toBe(2)
+})

@@ -27,7 +27,9 @@ export class ScreenBounds implements ScreenBoundsRecord {
   readonly #half: Half | undefined
 
   static async forDisplay(display: OrvelleDisplay, half?: Half): Promise<ScreenBounds> {
-    return new ScreenBounds(display, await spaceIdForDisplay(display.displayId), half)
+    const screenBounds = new ScreenBounds(display, await spaceIdForDisplay(display.displayId), half)
+    screen.on('display-changed', (_current, all) => screenBounds.#followScale(all))
+    return screenBounds
   }
 
   private constructor(display: OrvelleDisplay, spaceId: number, half: Half | undefined) {
@@ -85,6 +87,12 @@ export class ScreenBounds implements ScreenBoundsRecord {
     const chosen = display ?? displays.at(-1)
     if (!chosen) throw new Error('No displays, screen configuration cannot proceed')
     this.#workOn(chosen)
+  }
+
+  /** Anything else that changes about the display moves our windows, which takes its turn in the session. */
+  #followScale(displays: readonly OrvelleDisplay[]): void {
+    const same = displays.find(({ displayId }) => displayId === this.display.displayId)
+    if (same) this.display = { ...this.display, scaleFactor: same.scaleFactor }
   }
 
   #workOn(display: OrvelleDisplay): void {

@@ -6,7 +6,7 @@ import { screenService, type ScreenService } from '@orvelle/lib-ipc/contracts/sc
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import { serveParts } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { RenderTransport } from '@orvelle/lib-ipc/rpc/render-transport.ts'
 import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
@@ -31,6 +31,7 @@ class FakeDesktop {
   zoom = 1
   displays = [display(1, 0)]
   currentDisplayId?: number | null
+  readonly screenEvents = new DelegatingEventEmitter<EventsOf<ScreenService>>()
   readonly registry = new WebContentsRegistry()
   readonly windows = new Map<number, FakeWindow>()
   readonly sent: unknown[] = []
@@ -83,7 +84,7 @@ class FakeDesktop {
       getPrimaryDisplay: async () => this.displays[0]!,
       setCurrentDisplay: async (id) => void (this.currentDisplayId = id),
     }
-    serveParts(transport, screenService, [screen])
+    serveParts(transport, screenService, [Object.assign(this.screenEvents, screen)])
   }
 
   get kinds(): string[] {
