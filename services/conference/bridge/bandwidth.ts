@@ -33,6 +33,13 @@ export function raisedLimit(limit: number, sentRate: number): number {
   return raised > unlimitedFrom ? Infinity : raised
 }
 
+/** The limit after packets that were sent at once arrived at this rate. Others may want their share of the link. */
+export function limitAfterProbe(limit: number, rate: number): number {
+  if (rate < 1.5 * limit) return limit
+  const raised = Math.min(4 * limit, 0.85 * rate)
+  return raised > unlimitedFrom ? Infinity : raised
+}
+
 export const videosWithin = (limit: number): number => Math.max(1, Math.floor(limit / leastVideoRate))
 
 export interface Receiver {

@@ -5,6 +5,8 @@ import type { Arrival } from './rtcp.ts'
 const rememberedPackets = 4096
 /** Fewer packets or a shorter time would take a hiccup for congestion. */
 const sample = { packets: 20, ms: 400 }
+/** A sample is so small that the ordinary losses of a radio link would now and then make up much of it. */
+const lostByChance = 3
 /** A longer gap between two arrivals means that nothing was sent, not that the link was busy. */
 const longestGapMs = 100
 /** The shortest delay is forgotten after one or two such periods: routes change and clocks drift. */
@@ -42,7 +44,7 @@ export class Deliveries {
     if (count - lost < sample.packets || now - startedAt < sample.ms) return undefined
     this.#tally = newTally(now)
     return {
-      lostShare: lost / count,
+      lostShare: Math.max(0, lost - lostByChance) / count,
       queueMs: leastDelay - this.#baseDelayWith(leastDelay, now),
       rate: (1000 * bits) / Math.max(1, busyMs),
     }

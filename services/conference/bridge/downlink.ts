@@ -1,6 +1,7 @@
 import { extensions } from '../focus/offer.ts'
-import { isCongested, loweredLimit, raisedLimit } from './bandwidth.ts'
+import { isCongested, limitAfterProbe, loweredLimit, raisedLimit } from './bandwidth.ts'
 import { Deliveries } from './deliveries.ts'
+import { LinkProbe } from './link-probe.ts'
 import type { MediaLink } from './media-link.ts'
 import type { Arrival } from './rtcp.ts'
 import { extensionOf, type RtpPacket, sizeOf } from './rtp.ts'
@@ -19,6 +20,7 @@ const repeatBurstMs = 500
 export class Downlink {
   readonly #link: Pick<MediaLink, 'sendRtp'>
   readonly #deliveries = new Deliveries()
+  readonly #probe = new LinkProbe()
   readonly #queue: RtpPacket[] = []
   readonly #repeats: RtpPacket[] = []
   #limit = Infinity
@@ -72,9 +74,12 @@ export class Downlink {
   }
 
   noteArrivals(arrivals: Arrival[]): void {
-    const delivery = this.#deliveries.noteArrivals(arrivals, performance.now())
+    const now = performance.now()
+    this.#noteProbed(this.#probe.noteArrivals(arrivals), now)
+    const delivery = this.#deliveries.noteArrivals(arrivals, now)
     if (!delivery || !isCongested(delivery)) return
     this.#limit = loweredLimit(this.#limit, delivery)
+    this.#probe.noteFailure(now)
     this.#second.wasCongested = true
   }
 
@@ -84,14 +89,28 @@ export class Downlink {
     this.#second = { sentBits: 0, wasCongested: false }
   }
 
+  #noteProbed(rate: number | undefined, now: number): void {
+    if (rate === undefined) return
+    const limit = limitAfterProbe(this.#limit, rate)
+    if (limit === this.#limit) return this.#probe.noteFailure(now)
+    this.#probe.noteSuccess(now)
+    this.#limit = limit
+    this.#freeAt = now
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#flush()
+  }
+
   #flush(): void {
     if (this.#timer) return
     const now = performance.now()
-    while (this.#freeAt <= now) {
+    while (this.#freeAt <= now || this.#probe.takesNext(this.#queue.length, this.#limit, now)) {
       const packet = this.#repeats.shift() ?? this.#queue.shift()
       if (!packet) return
       const bytes = sizeOf(packet)
-      extensionOf(packet.header, extensions.transportNumber, 2)?.writeUInt16BE(this.#deliveries.noteSent(bytes, now))
+      const number = this.#deliveries.noteSent(bytes, now)
+      extensionOf(packet.header, extensions.transportNumber, 2)?.writeUInt16BE(number)
+      this.#probe.noteSent(number, bytes)
       this.#link.sendRtp(packet)
       this.#second.sentBits += 8 * bytes
       this.#freeAt = Math.max(this.#freeAt, now - burstMs) + msFor(bytes, this.#limit)

@@ -82,7 +82,7 @@ function openBridge() {
 
 const framesIn = (packets: RtpPacket[]) => [...Map.groupBy(packets, ({ timestamp }) => timestamp).values()]
 
-test('a receiver who cannot follow gets fewer frames that it can decode, and all again when its link recovers', () => {
+test('a receiver who cannot follow gets fewer frames that it can decode, and all again soon after its link recovers', () => {
   const { addReceiver, play } = openBridge()
   const [slow, fast] = [addReceiver(400_000), addReceiver()]
   play(20)
@@ -101,7 +101,7 @@ test('a receiver who cannot follow gets fewer frames that it can decode, and all
   }
 
   slow.link.bitsPerSecond = Infinity
-  play(30)
+  play(3)
   slow.got.length = 0
   play(4)
   expect(framesIn(slow.got)).toHaveLength(100)
