@@ -55,7 +55,10 @@ export class PictureRelay {
       })
     })
     socket.on('message', (message: Buffer) => this.#receive(message))
-    socket.on('error', ({ message }) => logNative('WARN', 'webrtc', `Shared windows come as video only: ${message}`))
+    socket.on('error', ({ message }) => {
+      if (this.#socket !== socket) return // We have left before it was open.
+      logNative('WARN', 'webrtc', `Shared windows come as video only: ${message}`)
+    })
   }
 
   /** The way of one member's pictures to us. */

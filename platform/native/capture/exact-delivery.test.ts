@@ -33,16 +33,17 @@ test('a viewer gets pictures without loss on request, and the video while they c
   delivery.noteShown('Bob', 0)
   expect([first, second, third].map((picture) => send(picture))).toEqual([['Bob'], ['Bob'], []])
   expect(delivery.isEnough).toBe(true)
-  vi.advanceTimersByTime(310)
+  vi.advanceTimersByTime(600)
   expect([send(third), delivery.isEnough]).toEqual([[], false])
+  delivery.noteShown('Bob', second.takenAt) // It was only a hiccup.
+  expect([send(third), delivery.isEnough]).toEqual([['Bob'], true])
 
-  delivery.noteShown('Bob', second.takenAt)
+  vi.advanceTimersByTime(2000)
+  expect([send(third, true), delivery.isEnough]).toEqual([[], false])
+  delivery.noteShown('Bob', third.takenAt)
   expect(send(fourth)).toEqual([])
   vi.advanceTimersByTime(200) // It rests.
   expect([send(fourth), delivery.isEnough]).toEqual([['Bob'], true])
-
-  vi.advanceTimersByTime(1000)
-  expect([send(fourth, true), delivery.isEnough]).toEqual([[], false]) // The link is too slow for it.
 })
 
 test('a slow viewer gets fewer pictures and holds up nobody', () => {

@@ -4,10 +4,10 @@ import { PicturePacker } from './picture-packer.ts'
 
 /** A viewer draws one while the next is on its way. */
 const maxOnTheWay = 2
-/** Video of changing text brings hardly more in this time on a weak link, and costs far more work. */
-const patienceMs = 300
 /** On a slow link the video has a first impression of the picture much sooner. */
 const lateMs = 500
+/** A viewer who shows a late picture before this only had to wait for its processor, which the video would keep busier. */
+const hiccupMs = 1500
 /** So long must a picture stay the same before the video gives way again. */
 const restMs = 200
 
@@ -54,8 +54,11 @@ export class ExactDelivery {
   noteShown(name: string, takenAt: number): void {
     if (!this.#receivers.has(name)) return
     const viewer = this.#receivers.get(name)
-    if (viewer && takenAt) viewer.onTheWay = viewer.onTheWay.filter((picture) => picture.takenAt > takenAt)
-    else this.#receivers.set(name, { name, keepsUp: true, sent: undefined, lacks: allRows, onTheWay: [] })
+    if (viewer && takenAt) {
+      const shown = viewer.onTheWay.findLast((picture) => picture.takenAt <= takenAt)
+      viewer.onTheWay = viewer.onTheWay.filter((picture) => picture.takenAt > takenAt)
+      if (shown && performance.now() < shown.sentAt + hiccupMs) viewer.keepsUp = true
+    } else this.#receivers.set(name, { name, keepsUp: true, sent: undefined, lacks: allRows, onTheWay: [] })
     this.#onShown()
   }
 
@@ -64,7 +67,7 @@ export class ExactDelivery {
     const following = this.#viewers.filter(({ keepsUp }) => keepsUp)
     if (following.length === 0 || following.some(({ onTheWay }) => onTheWay.length < maxOnTheWay)) return
     const shown = new Promise<void>((resolve) => (this.#onShown = resolve))
-    await Promise.race([shown, sleep(patienceMs)])
+    await Promise.race([shown, sleep(lateMs)])
   }
 
   /** Returns what is to be sent. Viewers get the same picture again only if they are to prove that they are still there. */
@@ -92,10 +95,9 @@ export class ExactDelivery {
   #isDue(viewer: Viewer, now: number, mustProve: boolean): boolean {
     if (viewer.keepsUp ? viewer.sent === this.#newest && !mustProve : now < this.#changedAt + restMs) return false
     const [oldest] = viewer.onTheWay
-    const isFull = viewer.onTheWay.length === maxOnTheWay
-    const isLate = oldest !== undefined && now > oldest.sentAt + (isFull ? patienceMs : lateMs)
+    const isLate = oldest !== undefined && now > oldest.sentAt + lateMs
     if (isLate) viewer.keepsUp = false
-    return !isLate && !isFull
+    return !isLate && viewer.onTheWay.length < maxOnTheWay
   }
 
   get #viewers(): Viewer[] {
