@@ -33,12 +33,12 @@ export function raisedLimit(limit: number, sentRate: number): number {
   return raised > unlimitedFrom ? Infinity : raised
 }
 
-/** The limit after packets that were sent at once arrived at this rate. Others may want their share of the link. */
-export function limitAfterProbe(limit: number, rate: number): number {
-  if (rate < 1.5 * limit) return limit
-  const raised = Math.min(4 * limit, 0.85 * rate)
-  return raised > unlimitedFrom ? Infinity : raised
-}
+/**
+ * The limit after packets that were sent at once arrived at this rate. Others may want their share of the link, and
+ * without any limit, all that waits would go out in one burst.
+ */
+export const limitAfterProbe = (limit: number, rate: number): number =>
+  rate < 1.5 * limit ? limit : Math.min(4 * limit, 0.85 * rate, unlimitedFrom)
 
 export const videosWithin = (limit: number): number => Math.max(1, Math.floor(limit / leastVideoRate))
 
