@@ -1,9 +1,12 @@
 import { exactPictureFormat } from '@orvelle/native/pictures/exact-picture.ts'
 
-/** Every engine takes messages of this size. */
-const partLength = 60_000
+/**
+ * For each message the engine sends four packets at once, and more only as the other end confirms those. So smaller parts
+ * halve the time that a page of text takes over a long way. Much smaller ones would overflow buffers.
+ */
+const partLength = 12_000
 /** Well above the largest picture that members send. */
-const maxParts = 20
+const maxLength = 1_200_000
 
 /** Of all connections that haven't been closed. */
 const links = new Set<PictureLink>()
@@ -107,7 +110,7 @@ export class PictureLink {
 
   #collect(part: Uint8Array): void {
     this.#parts.push(part.subarray(1))
-    if (part[0] !== 1 && this.#parts.length < maxParts) return
+    if (part[0] !== 1 && this.#parts.reduce((sum, { length }) => sum + length, 0) < maxLength) return
     const picture = new Uint8Array(Buffer.concat(this.#parts.splice(0)))
     this.#onPicture?.(picture.buffer)
   }
