@@ -7,7 +7,6 @@ import { toWindowRecord } from '@orvelle/lib-surfaces/rectangles.ts'
 import { BrowserAddresses } from '@orvelle/native/browsers/browser-addresses.ts'
 import type { ListedWindow } from '@orvelle/native/windows/describe-window.ts'
 import { areaWithDialogs } from '@orvelle/native/windows/dialogs.ts'
-import { shareBoxOf } from '@orvelle/native/windows/own-decorations.ts'
 import { WindowList } from '@orvelle/native/windows/window-list.ts'
 import { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
@@ -60,9 +59,8 @@ async function openWindowList(scope: Scope, onChange: () => void): Promise<Windo
 }
 
 function toWindowData(window: ListedWindow, order: number, openDialogs: readonly ListedWindow[]): NativeWindowData {
-  const { id, kind, pid, title, parent } = window
+  const { id, kind, pid, title, parent, shareBox } = window
   const isOwn = pid === process.pid
-  const shareBox = shareBoxOf(window)
   const bounds = shareBox?.region ?? window.bounds
   return {
     id,

@@ -1,5 +1,6 @@
 import type { Bounds, Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 
+/** At 100 %. */
 const smallest = { width: 200, height: 150 }
 
 /** Which side of the box each edge and corner moves: -1 the left or upper one, 1 the right or lower one. */
@@ -16,10 +17,10 @@ export const shareBoxEdges = {
 export type ShareBoxEdge = keyof typeof shareBoxEdges
 
 /** The box after an edge was dragged so far. The opposite side stays where it is, also at the smallest size. */
-export function resizedBounds(start: Bounds, edge: ShareBoxEdge, dragged: Point): Bounds {
+export function resizedBounds(start: Bounds, edge: ShareBoxEdge, dragged: Point, zoom: number): Bounds {
   const side = shareBoxEdges[edge]
-  const width = Math.max(smallest.width, start.width + side.x * dragged.x)
-  const height = Math.max(smallest.height, start.height + side.y * dragged.y)
+  const width = Math.max(smallest.width * zoom, start.width + side.x * dragged.x)
+  const height = Math.max(smallest.height * zoom, start.height + side.y * dragged.y)
   return {
     x: side.x < 0 ? start.x + start.width - width : start.x,
     y: side.y < 0 ? start.y + start.height - height : start.y,

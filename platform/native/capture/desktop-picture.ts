@@ -9,7 +9,6 @@ import type { PictureDisplay } from '../pictures/picture-display.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
 import { describeWindow } from '../windows/describe-window.ts'
 import { areaWithDialogs } from '../windows/dialogs.ts'
-import { shareBoxOf } from '../windows/own-decorations.ts'
 import type { CaptureRequest } from './capture-request.ts'
 import { CapturedWindows } from './captured-window.ts'
 import { DisplayBorder } from './display-border.ts'
@@ -106,8 +105,8 @@ export class DesktopPicture {
   async #shareBoxesAmong(ids: readonly number[]): Promise<ScreenPart[]> {
     const boxes = await Promise.all(
       ids.map(async (id) => {
-        const box = await describeWindow(this.#display.x, id).then(shareBoxOf, () => undefined)
-        return box ? [{ id, area: box.region, isPaused: box.isPaused }] : []
+        const window = await describeWindow(this.#display.x, id).catch(() => undefined)
+        return window?.shareBox ? [{ id, area: window.shareBox.region, isPaused: window.shareBox.isPaused }] : []
       }),
     )
     return boxes.flat()

@@ -5,7 +5,7 @@ import { nearestDisplay } from '@orvelle/shell/screen/nearest-display.ts'
 import { focusedWindow } from '@orvelle/shell/windows/focus.ts'
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import type { ListedWindow } from '../windows/describe-window.ts'
-import { isDecoration, shareBoxOf } from '../windows/own-decorations.ts'
+import { isDecoration } from '../windows/own-decorations.ts'
 import { WindowList } from '../windows/window-list.ts'
 import { keepingArea, placeHandle, upperEdge } from './handle-place.ts'
 import { type ButtonLook, HandleWindow } from './handle-window.ts'
@@ -195,7 +195,7 @@ export class WindowHandles<Name extends string> {
 
 /** A share box is only a frame around the region that it shares. */
 function covers(window: ListedWindow, point: Point): boolean {
-  const region = shareBoxOf(window)?.region
+  const region = window.shareBox?.region
   return !window.isClickThrough && contains(window.frame, point) && !(region && contains(region, point))
 }
 

@@ -7,14 +7,14 @@ export const handleTitle = 'Orvelle Tab'
 const shareBoxTitle = 'Screen region to share'
 
 /** What the share box draws round the region that it shares; the title bar lies below the upper edge. */
-export const shareBoxFrame = { edge: 4, titleHeight: 26 }
+export const shareBoxFrame = (scale: number) => ({ edge: Math.round(4 * scale), titleHeight: Math.round(26 * scale) })
 
 /** Borders, cursors, strokes and handles are for the local user; the viewers draw their own. Any instance's count. */
 export function isDecoration({ title }: ListedWindow): boolean {
   return [overlayTitle, borderTitle, handleTitle].includes(title)
 }
 
-interface ShareBox {
+export interface ShareBox {
   /** The part of the screen that it stands for. */
   region: Rectangle
   /** The region with the title bar, which the coloured edge surrounds. */
@@ -22,10 +22,11 @@ interface ShareBox {
   isPaused: boolean
 }
 
-/** Undefined for any other window. */
-export function shareBoxOf({ pid, title, bounds }: ListedWindow): ShareBox | undefined {
-  if (pid !== process.pid || !title.startsWith(shareBoxTitle)) return undefined
-  const { edge, titleHeight } = shareBoxFrame
+export const isShareBox = ({ pid, title }: Pick<ListedWindow, 'pid' | 'title'>) =>
+  pid === process.pid && title.startsWith(shareBoxTitle)
+
+export function describeShareBox(title: string, bounds: Rectangle, scale: number): ShareBox {
+  const { edge, titleHeight } = shareBoxFrame(scale)
   const inside = {
     x: bounds.x + edge,
     y: bounds.y + edge,

@@ -1,11 +1,10 @@
 import type { Rectangle, Size } from 'electron'
 import { shareBoxFrame } from '@orvelle/native/windows/own-decorations.ts'
 
-const { edge, titleHeight } = shareBoxFrame
-const closeWidth = 40
-
 /** The parts of the share box that are drawn and take clicks; its inside is a hole that shows the desktop. */
-export function shareBoxShape({ width, height }: Size): Rectangle[] {
+export function shareBoxShape({ width, height }: Size, scale: number): Rectangle[] {
+  const { edge, titleHeight } = shareBoxFrame(scale)
+  const closeWidth = Math.round(40 * scale)
   return [
     { x: 0, y: edge, width: width - closeWidth, height: titleHeight },
     { x: width - closeWidth, y: edge, width: closeWidth, height: titleHeight },

@@ -191,7 +191,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
   /** The share box: a frame around the part of the screen that a member shares. */
   [SHARE_BOX_KIND]: {
     page: 'share-box',
-    options: ['bounds'],
+    options: ['bounds', 'zoom'],
     required: { bounds: 'Bounds are required for share box' },
     settings: () => ({
       title: SHARE_BOX_KIND,
@@ -204,7 +204,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       minimizable: false,
       maximizable: false,
     }),
-    afterLoad: [onTop('pop-up-menu'), shapedAsFrame, shownInactive, placed],
+    afterLoad: [zoomed, onTop('pop-up-menu'), shapedAsFrame, shownInactive, placed],
   },
   [CHAT_WINDOW_KIND]: {
     page: 'chat',

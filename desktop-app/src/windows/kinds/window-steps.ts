@@ -74,8 +74,8 @@ export const followingMoves: WindowStep = ({ window, windows }) => {
 }
 
 /** Shapes the share box as a frame, so that its inside shows the desktop and lets clicks through. */
-export const shapedAsFrame: WindowStep = ({ window }) => {
-  const shape = () => window.setShape(shareBoxShape(window.getBounds()))
+export const shapedAsFrame: WindowStep = ({ window, options: { zoom = 1 } }) => {
+  const shape = () => window.setShape(shareBoxShape(window.getBounds(), zoom))
   window.on('resize', shape)
   shape()
 }
