@@ -48,7 +48,11 @@ const formats: Record<Media, Format[]> = {
 
 const extensionAddresses: Record<Media, [number, string][]> = {
   audio: [[extensions.audioLevel, 'urn:ietf:params:rtp-hdrext:ssrc-audio-level']],
-  video: [[extensions.transportNumber, 'http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01']],
+  video: [
+    [extensions.transportNumber, 'http://www.ietf.org/id/draft-holmer-rmcat-transport-wide-cc-extensions-01'],
+    // Only for the members. Without it, VP9 shows their cameras in colours that are too dark.
+    [6, 'http://www.webrtc.org/experiments/rtp-hdrext/color-space'],
+  ],
 }
 
 export interface Offer {
