@@ -5,9 +5,12 @@ import { createProxy } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 
 const logger = rootLogger.namespace('links')
 
-/** Opens the address with the system's program for it, or says that this failed. The main process checks its scheme. */
-export function openExternal(address: string, failure = 'Failed to open a link'): void {
-  createProxy(desktopShellService)
+/**
+ * Opens the address with the system's program for it, or says that this failed, and then resolves. The main process checks
+ * its scheme.
+ */
+export async function openExternal(address: string, failure = 'Failed to open a link'): Promise<void> {
+  await createProxy(desktopShellService)
     .openExternal(address)
     .catch((error: unknown) => {
       logger.report(failure, error, { address })

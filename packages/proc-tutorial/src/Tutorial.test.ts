@@ -12,7 +12,7 @@ vi.mock('./clients.ts', () => {
   const record = (name: string) => (argument?: string | { action: string }) =>
     calls.push(typeof argument === 'object' ? argument.action : (argument ?? name))
   const client = () => new Proxy({}, { get: (_target, name: string) => record(name) })
-  return { gallery: client, mainMenu: client, frontend: client, shell: client }
+  return { gallery: client, mainMenu: client, frontend: client, openExternal: record('openExternal') }
 })
 vi.mock('@orvelle/lib-ipc/rpc/register-proxy.ts', () => ({ registerProxy: () => () => {} }))
 vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({

@@ -1,9 +1,5 @@
-import { desktop, frontend, shell } from './clients.ts'
+import { desktop, frontend } from './clients.ts'
 import { logger } from './logger.ts'
-
-export function openExternal(address: string): void {
-  logger.warnIfFails(`Failed to open ${address}`, () => shell.openExternal(address))
-}
 
 export function showErrorBox(title: string, content: string): void {
   logger.warnIfFails('Failed to show an error box', () => desktop.showErrorBox({ title, content }))

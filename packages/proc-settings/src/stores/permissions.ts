@@ -72,7 +72,7 @@ export const usePermissions = defineStore('permissions', {
       setTimeout(() => (this.permissions.audioPrivacySettingsOpened = true), settingsOpenedDelayMs)
       const failure = 'Failed to open microphone preferences'
       if (platform.isMacOS()) logger.errorIfFails(failure, native.openAudioPrivacySettings())
-      else openExternal('ms-settings:privacy-microphone', failure)
+      else void openExternal('ms-settings:privacy-microphone', failure)
     },
 
     async requestCameraAccess() {
@@ -81,7 +81,7 @@ export const usePermissions = defineStore('permissions', {
       const page = platform.isMacOS()
         ? 'x-apple.systempreferences:com.apple.preference.security?Privacy_Camera'
         : 'ms-settings:privacy-webcam'
-      openExternal(page, 'Failed to open camera preferences')
+      void openExternal(page, 'Failed to open camera preferences')
     },
 
     async requestScreenAccess() {
