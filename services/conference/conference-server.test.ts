@@ -302,7 +302,7 @@ test('pictures reach those they are for, and a member who does not read misses s
   }
   bob.pictures.resume()
   ann.pictures.close()
-  await expect.poll(() => bob.received.at(-1)).toBe(`${ann.id}\n\0`)
+  await expect.poll(() => bob.received.slice(-2)).toEqual([`${ann.id}\n`, `${ann.id}\n\0`])
   expect(bob.received.filter(({ length }) => length > 500_000).length).toBeLessThan(count)
 })
 

@@ -5,7 +5,7 @@ import type { Endpoint } from './endpoint.ts'
 
 /** A large window full of scrolling text takes half of it. */
 const sendingLimits = { burst: 15_000_000, perSecond: 15_000_000, perMessage: 5000 }
-/** Two of the largest pictures. A receiver who is further behind misses some, and the sender then hears nothing of them. */
+/** Two of the largest pictures. A receiver who is further behind misses some. */
 const unreadLimitBytes = 1_200_000
 
 const [come, gone] = [Buffer.alloc(0), Buffer.alloc(1)]
@@ -21,7 +21,10 @@ export function connectPictures(socket: WebSocket, endpoint: Endpoint, bridge: B
     const ids = message.toString('latin1', 0, end).split(' ')
     const receivers = bridge.others(endpoint).filter(({ id }) => ids.includes(id))
     const passedOn = signed(message.subarray(end + 1))
-    for (const receiver of receivers) receiver.pictures?.sendUnlessBehind(passedOn, unreadLimitBytes)
+    for (const { pictures } of receivers) {
+      // Later pictures build on the missed one, so the receiver must ask for a whole one, as it does of a newcomer.
+      if (pictures?.sendUnlessBehind(passedOn, unreadLimitBytes) === false) pictures.send(signed(come))
+    }
     pictures.charge(messageCost * receivers.length)
   })
   const tellOthers = (notice: Buffer) => {

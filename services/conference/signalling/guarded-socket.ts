@@ -54,9 +54,11 @@ export class GuardedSocket {
     else this.#socket.send(message)
   }
 
-  /** Drops the message if the member would then have more than this to read. */
-  sendUnlessBehind(message: Buffer, unreadLimitBytes: number): void {
-    if (this.#socket.bufferedAmount + message.length <= unreadLimitBytes) this.#socket.send(message)
+  /** Returns false, and drops the message, if the member would then have more than this to read. */
+  sendUnlessBehind(message: Buffer, unreadLimitBytes: number): boolean {
+    if (this.#socket.bufferedAmount + message.length > unreadLimitBytes) return false
+    this.#socket.send(message)
+    return true
   }
 
   close(): void {
