@@ -50,6 +50,12 @@ test.each<[string, (bytes: Uint8Array, numbers: Uint32Array) => unknown]>([
   expect(new PictureUnpacker().unpack(packed.buffer)).toBeUndefined()
 })
 
+test('a picture of a window that no display can have is refused', () => {
+  const place = { id: 1, x: 0, y: 0, width: 40_000, height: 1 }
+  const packed = startPacking()({ ...pictureOf(() => 0, place), places: [place] })!
+  expect(new PictureUnpacker().unpack(packed.buffer)).toBeUndefined()
+})
+
 test('a change is refused without the picture that it belongs to', () => {
   const pack = startPacking()
   pack(page)

@@ -5,7 +5,11 @@ export interface Place extends Rectangle {
   id: number
 }
 
+/** No window of an X server is wider or higher. Memory for a larger picture would stay taken there. */
+const maxSide = 0x7fff
+
 /** Places come from another member and must be checked. */
 export function isInside({ x, y, width, height }: Place, picture: Size): boolean {
-  return width > 0 && height > 0 && x + width <= picture.width && y + height <= picture.height
+  if (width === 0 || height === 0 || width > maxSide || height > maxSide) return false
+  return x + width <= picture.width && y + height <= picture.height
 }
