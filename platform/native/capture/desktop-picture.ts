@@ -67,8 +67,8 @@ export class DesktopPicture {
     this.awaitChange()
     this.#views.forEach((view, index) => drawView(this.#display, view, shared.id, places[index]!, scale))
     await shared.read()
-    // This clock also goes on when a capture ends and another one begins.
-    const takenAt = Math.floor(Number(process.hrtime.bigint()) / 1e7)
+    // This clock also goes on when a capture ends and another one begins. The machine's would outgrow 32 bits.
+    const takenAt = Math.floor(100 * process.uptime())
     return { width, height, pixels: shared.pixels, places, takenAt }
   }
 

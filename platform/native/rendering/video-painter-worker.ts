@@ -14,6 +14,8 @@ const display = await openPictureDisplay(workerData as string)
 const windows = new Map<number, PaintedWindow>()
 let parts: readonly VideoPart[] = []
 const exact = new PictureUnpacker()
+/** When the newest frame on the screen was taken. An exact picture that comes later than the video of the next is old. */
+let frameTakenAt = 0
 
 // Messages are handled one at a time, so that a window isn't destroyed while a frame is drawn into it.
 const queue = new SerialTaskQueue()
@@ -24,7 +26,8 @@ async function handle(message: PaintMessage): Promise<void> {
   if (message.name === 'paint') return answer({ hosts: await paintFrame(message.frame) })
   if (message.name === 'paint exactly') {
     const picture = exact.unpack(message.picture)
-    return answer({ hosts: picture ? await paint(picture, picture.places) : [], takenAt: picture?.takenAt })
+    const isNew = picture && picture.takenAt >= frameTakenAt
+    return answer({ hosts: isNew ? await paint(picture, picture.places) : [], takenAt: picture?.takenAt })
   }
   await show([])
   display.x.client.terminate()
@@ -48,9 +51,11 @@ async function show(wanted: readonly VideoPart[]): Promise<void> {
 /** A frame that isn't newer than the last exact picture only reminds us of that. */
 async function paintFrame(frame: VideoFrame): Promise<number[]> {
   const places = readPlaces(frame)
-  const takenAt = readTakenAt(frame, places.length) ?? Infinity
+  const takenAt = readTakenAt(frame, places.length)
   const { picture } = exact
-  return picture && picture.takenAt >= takenAt ? paint(picture, picture.places) : paint(frame, places)
+  if (picture && takenAt !== undefined && picture.takenAt >= takenAt) return paint(picture, picture.places)
+  frameTakenAt = takenAt ?? 0
+  return paint(frame, places)
 }
 
 async function paint(picture: VideoFrame | UnpackedPicture, places: readonly Place[]): Promise<number[]> {
