@@ -18,8 +18,8 @@ export function connectPictures(socket: WebSocket, endpoint: Endpoint, bridge: B
   const signed = (content: Buffer) => Buffer.concat([Buffer.from(`${endpoint.id}\n`), content])
   const pictures = new GuardedSocket(socket, sendingLimits, (message) => {
     const end = message.indexOf('\n')
-    const ids = message.toString('latin1', 0, end).split(' ')
-    const receivers = bridge.others(endpoint).filter(({ id }) => ids.includes(id))
+    const ids = ` ${message.toString('latin1', 0, end)} ` // A list of a million ids would take too long to split.
+    const receivers = bridge.others(endpoint).filter(({ id }) => ids.includes(` ${id} `))
     const passedOn = signed(message.subarray(end + 1))
     for (const { pictures } of receivers) {
       // Later pictures build on the missed one, so the receiver must ask for a whole one, as it does of a newcomer.
