@@ -20,7 +20,7 @@ export function sendDesktop({ track, source, capture }: DesktopTrack): CaptureEv
   let receivers: string[] = []
 
   function noteShown(viewer: string, takenAt: number) {
-    findReceivers()
+    if (!receivers.includes(viewer)) findReceivers() // Costly, and there are hundreds of answers a second.
     capture()?.noteShown(viewer, takenAt)
   }
   /** Direct connections and other members come and go during a capture. */
