@@ -60,7 +60,7 @@ test('a start shows release notes once, survives a missing cloud, and stops at a
     await ann.input.click(ann.mainMenu.getByText(text, { exact: true }))
   }
   await seesRoomList()
-  expect(await ann.openedAddress()).toBe('https://example.com/more')
+  await expect.poll(ann.openedAddress).toBe('https://example.com/more')
 
   // Without the cloud the user is told so and stays signed in for the next start.
   ann = await ann.restart({ env: { ORVELLE_CLOUD_PORT: '0' } })

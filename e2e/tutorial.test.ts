@@ -85,7 +85,7 @@ test('a new user shares the tutorial window, wins, loses and draws against Vexa,
     await expect.poll(confetti).toEqual([])
   }
 
-  expect(await ann.openedAddress()).toMatch(/^http:.*\/help#pair-programming$/)
+  await expect.poll(ann.openedAddress).toMatch(/^http:.*\/help#pair-programming$/)
 
   await press(ann, session, 'End Tutorial')
   await expect.poll(() => windowsTitled(ann, title)).toEqual([])
