@@ -67,6 +67,10 @@ while (!isEnding) {
     } catch (error) {
       if (!isFailing) console.warn('The desktop could not be captured', error)
       isFailing = true
+      // The former picture may show what is no longer shared, so nothing is sent until another attempt succeeds.
+      await sleep(maxRepeatIntervalMs)
+      hasChanged = true
+      continue
     }
   }
   if (!picture) continue
