@@ -5,6 +5,8 @@ import type { PictureLink } from './picture-link.ts'
 const reconnectMs = 5000
 /** Routers forget a connection that stays silent for some minutes. */
 const pingMs = 30_000
+/** Only a viewer who asks for whole pictures again and again makes so much wait for a slow link. */
+const unsentLimitBytes = 32 * 1024 * 1024
 /** What the server tells of a member, and a member of its viewing, by the length of the message. Any longer one is a picture. */
 const lengths = { come: 0, gone: 1, shown: 4 }
 
@@ -108,6 +110,7 @@ export class PictureRelay {
 
   #send(receivers: readonly string[], content: Uint8Array): void {
     if (this.#socket?.readyState !== WebSocket.OPEN) return
+    if (this.#socket.bufferedAmount > unsentLimitBytes) return this.#socket.terminate() // We come back later.
     this.#socket.send(Buffer.concat([Buffer.from(`${receivers.join(' ')}\n`), content]))
   }
 
