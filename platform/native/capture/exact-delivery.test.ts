@@ -61,3 +61,28 @@ test('a slow viewer gets fewer pictures and holds up nobody', () => {
   delivery.setReceivers(['Bob', 'Carl'])
   expect(delivery.isEnough).toBe(true)
 })
+
+test.each([
+  ['a viewer far away sees as many pictures as one next door', { wayMs: 160, drawingMs: 5 }, { shown: 30, waiting: 6 }],
+  ['pictures hardly pile up before a viewer who draws slowly', { wayMs: 0, drawingMs: 100 }, { shown: 10, waiting: 3 }],
+])('%s', (_title, { wayMs, drawingMs }, expected) => {
+  const { delivery, send } = deliverTo('Bob')
+  delivery.noteShown('Bob', 0)
+  const onTheWay: number[] = []
+  let [shown, waiting, freeAt] = [0, 0, 0]
+  for (let takenAt = 1; takenAt <= 150; takenAt++) {
+    if (takenAt === 121) shown = 0 // The last second counts.
+    if (send({ ...first, takenAt }).length > 0) {
+      onTheWay.push(takenAt)
+      freeAt = Math.max(freeAt, Date.now() + wayMs) + drawingMs
+      setTimeout(() => {
+        delivery.noteShown('Bob', onTheWay.shift()!)
+        shown++
+      }, freeAt - Date.now())
+      waiting = Math.max(waiting, onTheWay.length)
+    }
+    vi.advanceTimersByTime(1000 / 30)
+  }
+  expect(shown).toBeGreaterThanOrEqual(expected.shown - 1)
+  expect(waiting).toBeLessThanOrEqual(expected.waiting)
+})

@@ -2,8 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { allRows, noRows, type PixelPicture, type Rows } from '../pictures/exact-picture.ts'
 import { PicturePacker } from './picture-packer.ts'
 
-/** A viewer draws one while the next is on its way. */
-const maxOnTheWay = 2
+/** A viewer draws one while the next is on its way. More are on a long way. */
+const onTheWay = { least: 2, most: 8 }
+/** So many answers tell a viewer's pace. */
+const rememberedAnswers = 8
 /** On a slow link the video has a first impression of the picture much sooner. */
 const lateMs = 500
 /** A viewer who shows a late picture before this only had to wait for its processor, which the video would keep busier. */
@@ -22,6 +24,10 @@ interface Viewer {
   lacks: Rows
   /** The pictures that it doesn't show yet, the oldest first. */
   onTheWay: { takenAt: number; sentAt: number }[]
+  /** The shortest time from a picture to the answer. */
+  quickestMs: number
+  /** When its last answers came. */
+  answeredAt: number[]
 }
 
 export interface PackedPicture {
@@ -57,15 +63,15 @@ export class ExactDelivery {
     if (viewer && takenAt) {
       const shown = viewer.onTheWay.findLast((picture) => picture.takenAt <= takenAt)
       viewer.onTheWay = viewer.onTheWay.filter((picture) => picture.takenAt > takenAt)
-      if (shown && performance.now() < shown.sentAt + hiccupMs) viewer.keepsUp = true
-    } else this.#receivers.set(name, { name, keepsUp: true, sent: undefined, lacks: allRows, onTheWay: [] })
+      if (shown) noteAnswer(viewer, shown.sentAt)
+    } else this.#receivers.set(name, newViewer(name))
     this.#onShown()
   }
 
   /** Waits until somebody can take the next picture, but not for those who are too slow. */
   async room(): Promise<void> {
     const following = this.#viewers.filter(({ keepsUp }) => keepsUp)
-    if (following.length === 0 || following.some(({ onTheWay }) => onTheWay.length < maxOnTheWay)) return
+    if (following.length === 0 || following.some(hasRoom)) return
     const shown = new Promise<void>((resolve) => (this.#onShown = resolve))
     await Promise.race([shown, sleep(lateMs)])
   }
@@ -97,7 +103,7 @@ export class ExactDelivery {
     const [oldest] = viewer.onTheWay
     const isLate = oldest !== undefined && now > oldest.sentAt + lateMs
     if (isLate) viewer.keepsUp = false
-    return !isLate && viewer.onTheWay.length < maxOnTheWay
+    return !isLate && hasRoom(viewer)
   }
 
   get #viewers(): Viewer[] {
@@ -112,4 +118,29 @@ export class ExactDelivery {
       viewer.lacks = { top: Math.min(top, changed.top), end: Math.max(end, changed.end) }
     }
   }
+}
+
+const newViewer = (name: string): Viewer => ({
+  name,
+  keepsUp: true,
+  sent: undefined,
+  lacks: allRows,
+  onTheWay: [],
+  quickestMs: Infinity,
+  answeredAt: [],
+})
+
+function noteAnswer(viewer: Viewer, sentAt: number): void {
+  const now = performance.now()
+  viewer.quickestMs = Math.min(viewer.quickestMs, now - sentAt)
+  viewer.answeredAt = [...viewer.answeredAt, now].slice(-rememberedAnswers)
+  if (now < sentAt + hiccupMs) viewer.keepsUp = true
+}
+
+/** As many pictures may be on the way as the viewer shows in the time that the way takes, and one more to try a faster pace. */
+function hasRoom({ onTheWay: { length }, quickestMs, answeredAt }: Viewer): boolean {
+  if (length < onTheWay.least) return true
+  if (length >= onTheWay.most || answeredAt.length < 2) return false
+  const paceMs = (answeredAt.at(-1)! - answeredAt[0]!) / (answeredAt.length - 1)
+  return length < 1 + Math.round(quickestMs / paceMs)
 }

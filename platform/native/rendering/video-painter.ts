@@ -18,7 +18,7 @@ export interface PaintAnswer {
 }
 
 /** Members send no more than this before they hear that we show one. */
-const maxExactPictures = 4
+const maxExactPictures = 8
 
 interface PaintEvents {
   onPainted(hosts: readonly number[]): void
