@@ -112,6 +112,19 @@ test('a crashed window does not block the others, and can be attached again', ()
   expect(drawn('window')).toEqual(['window 2', 'window 1'])
 })
 
+test('the waiting screen also ends when the first frames come after the failure was told', () => {
+  tracks.ann = trackNamed('desktop of ann')
+  const window = openWindow(1)
+  const send = vi.spyOn(window.webContents, 'send')
+  videos.attach(window, 'ann', 11, 0)
+  vi.advanceTimersByTime(20_000)
+  expect(told).toContain('ann failed')
+  expect(send).not.toHaveBeenCalled()
+  ;[...drawings][0]!.frames = 2
+  vi.advanceTimersByTime(20_000)
+  expect(send.mock.calls).toEqual([['remote-window-video-started']])
+})
+
 test.each([
   ['a window without pictures asks for them and then tells the sharer', () => {}, ['delayed', 'delayed', 'failed']],
   ['a window that draws is left alone', () => ([...drawings][0]!.frames = 2), []],

@@ -4,7 +4,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 const logger = rootLogger.namespace('window-video-renderer')
 const checkIntervalMs = 1000
 const checksThatRequestFrames = [1, 3]
-const lastCheck = 8
+const checkThatGivesUp = 8
 
 interface Watched {
   remoteWindowId: number
@@ -44,9 +44,9 @@ export class WindowFrameHealthMonitor {
         return onStreamStarted()
       }
       if (checksThatRequestFrames.includes(check)) onStreamDelayed()
-      if (check < lastCheck) return this.#scheduleCheck(check + 1, countFrames)
+      this.#scheduleCheck(check + 1, countFrames) // On a slow machine the frames may still come, however late.
+      if (check !== checkThatGivesUp) return
       const text = 'Window frame rendering delayed: 8s late'
-      // On a slow machine the frames may still come.
       logger.report(text, new Error(text), { remoteWindowId, jitsiId }, LogLevel.Warn)
       onStreamFailed()
     }, checkIntervalMs)
