@@ -8,7 +8,7 @@ const installDelayMs = 2000
 export interface UpdateSteps extends Pick<AppUpdater, 'managedUpdateUrl' | 'checkIfUpdateAvailable' | 'installUpdate'> {
   /** Resolves with whether the update was downloaded. It never rejects. */
   download(onProgress: (percent: number) => void): Promise<boolean>
-  openExternal(address: string): void
+  openExternal(address: string): Promise<void>
 }
 
 /** The state of the view that requires an update. The download starts at once; the button only shows and installs it. */
