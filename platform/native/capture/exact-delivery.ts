@@ -3,7 +3,7 @@ import { allRows, noRows, type PixelPicture, type Rows } from '../pictures/exact
 import { PicturePacker } from './picture-packer.ts'
 
 /** A viewer draws one while the next is on its way. More are on a long way. */
-const onTheWay = { least: 2, most: 8 }
+const allowedOnTheWay = { least: 2, most: 8 }
 /** So many answers tell a viewer's pace. */
 const rememberedAnswers = 8
 /** On a slow link the video has a first impression of the picture much sooner. */
@@ -139,8 +139,8 @@ function noteAnswer(viewer: Viewer, sentAt: number): void {
 
 /** As many pictures may be on the way as the viewer shows in the time that the way takes, and one more to try a faster pace. */
 function hasRoom({ onTheWay: { length }, quickestMs, answeredAt }: Viewer): boolean {
-  if (length < onTheWay.least) return true
-  if (length >= onTheWay.most || answeredAt.length < 2) return false
+  if (length < allowedOnTheWay.least) return true
+  if (length >= allowedOnTheWay.most || answeredAt.length < 2) return false
   const paceMs = (answeredAt.at(-1)! - answeredAt[0]!) / (answeredAt.length - 1)
   return length < 1 + Math.round(quickestMs / paceMs)
 }

@@ -21,9 +21,10 @@ export function connectPictures(socket: WebSocket, endpoint: Endpoint, bridge: B
     const ids = ` ${message.toString('latin1', 0, end)} ` // A list of a million ids would take too long to split.
     const receivers = bridge.others(endpoint).filter(({ id }) => ids.includes(` ${id} `))
     const passedOn = signed(message.subarray(end + 1))
-    for (const { pictures } of receivers) {
+    for (const receiver of receivers) {
       // Later pictures build on the missed one, so the receiver must ask for a whole one, as it does of a newcomer.
-      if (pictures?.sendUnlessBehind(passedOn, unreadLimitBytes) === false) pictures.send(signed(come))
+      const isSent = receiver.pictures?.sendUnlessBehind(passedOn, unreadLimitBytes)
+      if (isSent === false) receiver.pictures?.send(signed(come))
     }
     pictures.charge(messageCost * receivers.length)
   })
