@@ -1,8 +1,9 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 
@@ -23,6 +24,7 @@ function start(env: Record<string, string> = {}) {
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += String(text)))
   return {
+    end: () => child.kill('SIGTERM'),
     ended: once(child, 'close').then(([code]) => ({ code: code as number | null, output })),
     engine: async () => {
       while (!output.includes('engine ')) await once(child.stdout, 'data')
@@ -58,4 +60,18 @@ test('a folder belongs to one instance, which exits with its Chromium and leaves
   expect(output).toContain('has ended, and the application with it')
   expect(code).toBe(1)
   await expect.poll(leftOver).toBe('')
+})
+
+test('a browser that is slow to close may still save what its pages have stored', async () => {
+  const application = start()
+  const engine = await application.engine()
+  process.kill(engine, 'SIGSTOP')
+  application.end()
+  await sleep(600) // Signals that come closer together count as one, and only the second doesn't wait for the window.
+  application.end()
+  await sleep(5000)
+  process.kill(engine, 'SIGCONT')
+  await application.ended
+  const profile = await readFile(path.join(folder, 'engine/Default/Preferences'), 'utf8')
+  expect(JSON.parse(profile)).toMatchObject({ profile: { exit_type: 'Normal' } })
 })

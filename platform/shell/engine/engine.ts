@@ -60,6 +60,8 @@ const keptErrorCharacters = 4096
 const shownErrorLines = 5
 /** Chromium's last lines can arrive after its exit, and its helpers can keep the pipe open for longer. */
 const lastOutputMs = 500
+/** On a busy machine Chromium takes seconds to save the last changes, such as a sign-in. Only a hung one is killed. */
+const longestCloseMs = 15_000
 
 /** The browser process that shows the pages. */
 export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
@@ -212,7 +214,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     if (this.process.exitCode !== null || this.process.signalCode !== null) return
     const ended = once(this, 'ended')
     this.devTools.browser.send('Browser.close').catch(() => {}) // Chromium may exit before it replies.
-    const tooLate = setTimeout(() => this.process.kill('SIGKILL'), 3000)
+    const tooLate = setTimeout(() => this.process.kill('SIGKILL'), longestCloseMs)
     await ended
     clearTimeout(tooLate)
   }
