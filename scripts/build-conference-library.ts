@@ -29,6 +29,7 @@ async function bundle(outDir: string): Promise<void> {
       emptyOutDir: false,
       target: 'chrome130',
       minify: false, // The page build minifies it.
+      license: { fileName: 'licences.md' },
       lib: { entry: path.join(libraryFolder, 'index.js'), formats: ['es'], fileName: () => 'client-library.js' },
       // In the main process, XMLSerializer exists only on the emulated window.
       rolldownOptions: { output: { banner: 'const { XMLSerializer } = window' } },

@@ -19,11 +19,13 @@ async function bundle(outDir: string): Promise<void> {
   console.log('Building the pages …')
   const { build } = await import('vite')
   const otherPages = globSync(entryOf('*')).filter((page) => !startPages.includes(page))
-  for (const input of [...startPages, otherPages]) {
+  for (const [index, input] of [...startPages, otherPages].entries()) {
+    // The packages in the pages may only be distributed with their licences.
+    const license = { fileName: `licences-${index + 1}.md` }
     await build({
       configFile: path.join(root, 'vite.config.ts'),
       logLevel: 'warn',
-      build: { outDir, emptyOutDir: false, rolldownOptions: { input } },
+      build: { outDir, emptyOutDir: false, license, rolldownOptions: { input } },
     })
   }
 }
