@@ -1,10 +1,23 @@
 import { exactPictureFormat } from '@orvelle/native/pictures/exact-picture.ts'
 
 /**
- * For each message the engine sends four packets at once, and more only as the other end confirms those. So smaller parts
- * halve the time that a page of text takes over a long way. Much smaller ones would overflow buffers.
+ * The content of ten packets, with the first byte. For each message the engine sends four packets at once, and more only as
+ * the other end confirms those. So larger parts would take twice as long over a long way. Smaller ones cost more work.
  */
-const partLength = 12_000
+const partLength = 11_599
+/** The first byte of a part. */
+const kinds = { more: 0, last: 1, moreAfterAnswer: 2 }
+/** How a viewer answers a part, and asks for a whole picture in such parts. To older sharers that is a plain 0. */
+const [gotPart, askInParts] = ['got part', '+0']
+/**
+ * The system keeps about 90 packets for a process that is busy, and loses what comes then. The engine repeats the last
+ * packets of a picture only after half a second or more. So no more parts than this wait for the viewer's answer.
+ */
+const unansweredParts = 6
+/** On a long way there are more: one for each such time that an answer takes. */
+const partIntervalMs = 1
+/** Only a viewer who asks for whole pictures again and again makes so many wait. */
+const maxWaitingParts = 3000
 /** Well above the largest picture that members send. */
 const maxLength = 1_200_000
 
@@ -26,6 +39,12 @@ export class PictureLink {
   #onShown: ShownListener | undefined
   #onPicture: ((picture: ArrayBuffer) => void) | undefined
   #parts: Uint8Array[] = []
+  /** Whether the viewer's application knows that it is to answer parts. */
+  #answersParts = false
+  #waiting: Uint8Array<ArrayBuffer>[] = []
+  /** When the parts were sent that the viewer is to answer, the oldest first. */
+  readonly #unanswered: number[] = []
+  #quickestAnswerMs: number | undefined
 
   constructor(connection: RTCPeerConnection) {
     this.#connection = connection
@@ -69,7 +88,7 @@ export class PictureLink {
   }
 
   tellShown(takenAt: number): void {
-    if (this.isOpen) this.#channel!.send(String(takenAt))
+    if (this.isOpen) this.#channel!.send(takenAt ? String(takenAt) : askInParts)
   }
 
   /** The listener replaces the former one. It is called at once if the other end has asked for pictures before. */
@@ -78,15 +97,17 @@ export class PictureLink {
     if (this.#isWatched) onShown(0)
   }
 
-  /** Sends the picture in parts. The first byte of each is 1 in the last part. */
   send(picture: Uint8Array): void {
+    const more = this.#answersParts ? kinds.moreAfterAnswer : kinds.more
     for (let at = 0; at < picture.length; at += partLength) {
       const content = picture.subarray(at, at + partLength)
       const part = new Uint8Array(1 + content.length)
-      part[0] = Number(at + partLength >= picture.length)
+      part[0] = at + partLength < picture.length ? more : kinds.last
       part.set(content, 1)
-      this.#channel?.send(part)
+      this.#waiting.push(part)
     }
+    this.#sendParts()
+    if (this.#waiting.length > maxWaitingParts) this.#channel?.close()
   }
 
   end(): void {
@@ -103,14 +124,34 @@ export class PictureLink {
     ask() // The other end's channel may have opened before we hear of it.
     channel.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (typeof data !== 'string') return this.#collect(new Uint8Array(data))
+      if (data === gotPart) return this.#noteAnswer()
+      if (data === askInParts) this.#answersParts = true
       this.#isWatched = true
       this.#onShown?.(Number(data))
     })
   }
 
+  #sendParts(): void {
+    const limit = unansweredParts + (this.#quickestAnswerMs ?? 0) / partIntervalMs
+    while (this.#unanswered.length < limit) {
+      const part = this.#waiting.shift()
+      if (!part) return
+      if (part[0] === kinds.moreAfterAnswer) this.#unanswered.push(performance.now())
+      this.#channel?.send(part)
+    }
+  }
+
+  #noteAnswer(): void {
+    const sentAt = this.#unanswered.shift()
+    if (sentAt === undefined) return
+    this.#quickestAnswerMs = Math.min(this.#quickestAnswerMs ?? Infinity, performance.now() - sentAt)
+    this.#sendParts()
+  }
+
   #collect(part: Uint8Array): void {
+    if (part[0] === kinds.moreAfterAnswer) this.#channel?.send(gotPart)
     this.#parts.push(part.subarray(1))
-    if (part[0] !== 1 && this.#parts.reduce((sum, { length }) => sum + length, 0) < maxLength) return
+    if (part[0] !== kinds.last && this.#parts.reduce((sum, { length }) => sum + length, 0) < maxLength) return
     const picture = new Uint8Array(Buffer.concat(this.#parts.splice(0)))
     this.#onPicture?.(picture.buffer)
   }
