@@ -1,5 +1,8 @@
 import { spawn } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
+import { localCloud } from '@orvelle/cloud/local-cloud.ts'
+import { findServer } from '@orvelle/conference/find-server.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { app } from '@orvelle/shell/electron.ts'
 
@@ -10,10 +13,29 @@ export function startLocalServices(settings: InstallationSettings): void {
   if (cloudPort === 0) return // A team's own cloud project also provides the conference server.
   const folder = localServicesFolder || path.join(app.getPath('appData'), app.getName(), 'services')
   const conference = conferenceUrl || `http://127.0.0.1:${conferencePort}`
-  startService('cloud', `--folder=${folder}`, `--port=${cloudPort}`, `--conference=${conference}`)
+  const findCloud = async () => {
+    const { find, readyLine } = localCloud(folder, cloudPort)
+    const running = await find()
+    if (running) console.log(readyLine)
+    return running
+  }
+  void keepService(findCloud, 'cloud', `--folder=${folder}`, `--port=${cloudPort}`, `--conference=${conference}`)
   if (conferenceUrl || conferencePort === 0) return
   const keyFile = path.join(folder, 'conference.key')
-  startService('conference', `--key-file=${keyFile}`, `--port=${conferencePort}`)
+  const findConference = async () => findServer('127.0.0.1', conferencePort, readFileSync(keyFile, 'utf8').trim())
+  void keepService(findConference, 'conference', `--key-file=${keyFile}`, `--port=${conferencePort}`)
+}
+
+type Find = () => Promise<{ ended: Promise<void> } | undefined>
+
+/**
+ * Starts a service once no other instance runs it. The service would wait for the other one too, but its process takes
+ * half a second of processor time to start.
+ */
+async function keepService(find: Find, name: string, ...options: string[]): Promise<void> {
+  const running = await find().catch(() => undefined) // The service itself reports what is in its way.
+  await running?.ended
+  startService(name, ...options)
 }
 
 /** The windows only learn that the network has failed; this says why. */

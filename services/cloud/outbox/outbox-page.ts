@@ -6,9 +6,6 @@ import { keyFor } from '../store/key-file.ts'
 import { mailText } from './mail-text.ts'
 import type { Outbox } from './outbox.ts'
 
-/** The outbox's path, with a key derived from the cloud's secret. */
-export const outboxPath = (secret: string): string => `/outbox?key=${keyFor('outbox', secret)}`
-
 /**
  * The page that shows the "sent" mails. Their links sign users in, so the page needs a key: other users of this machine
  * can reach the server, but can't read the file that the key is derived from.
