@@ -24,6 +24,7 @@ test.each([
   ['refuses', 'services/cloud', `import '@orvelle/lib-design/a.ts'`],
   ['refuses', 'desktop-app', `import '@lydell/node-pty'`],
   ['refuses', 'desktop-app', `import { app } from 'electron'`],
+  ['refuses', 'services/cloud', `import { get } from 'node:http'`],
   ['refuses', 'packages/lib-ipc/rpc', `import type { A } from '../contracts/a.ts'`],
   ['refuses', 'packages/lib-ipc/helpers', `import '../new-folder/a.ts'`],
   ['allows', 'packages/lib-ipc/rpc', `import './own.ts'; import '../contracts/types/a.ts'`],

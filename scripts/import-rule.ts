@@ -77,6 +77,15 @@ const folderOrders: Record<string, string[]> = {
 }
 const nativeModules = /^(x11|playwright-core|@roamhq\/wrtc|(@lydell\/)?node-pty)(\/|$)/
 
+/** What runs unbundled in a process that starts with the application. */
+const isInEveryStart = /^(desktop-app|packages\/lib-ipc|platform\/.*|services\/(cloud|common|conference))$/
+/** These load far more than anybody uses, a tenth of a second of processor time each. In their place stands what to import. */
+const slowModules: Record<string, string> = {
+  'es-toolkit': 'es-toolkit/math/sum',
+  'node:http': '@orvelle/lib-base/node-http.ts',
+  semver: 'semver/functions/gt.js',
+}
+
 const workspaceByName = new Map(
   globSync('{desktop-app,e2e,packages/*,platform/*,services/*}/package.json', { cwd: root }).map((file) => {
     const { name } = JSON.parse(readFileSync(path.join(root, file), 'utf8')) as { name: string }
@@ -109,6 +118,9 @@ function objection(file: string, source: string, isTypeOnly: boolean): string | 
   }
   if (isTypeOnly) return
   if (source === 'electron') return 'Only the types of this package exist. Import @orvelle/shell/electron.ts.'
+  if (slowModules[source] && isInEveryStart.test(workspace) && !/\.test\.ts$|\/(testing|bench)\//.test(file)) {
+    return `This slows every start down. Import only what you need, as from ${slowModules[source]}.`
+  }
   // lib-ipc also holds the main process's side of logging and tracing.
   const runsInPage = workspace.startsWith('packages/') && workspace !== 'packages/lib-ipc' && !file.endsWith('.test.ts')
   if (runsInPage && (isBuiltin(source) || source === 'ws')) return 'Pages have no Node modules.'

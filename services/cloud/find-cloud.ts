@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { get, type IncomingMessage } from 'node:http'
+import type { IncomingMessage } from 'node:http'
+import { get } from '@orvelle/lib-base/node-http.ts'
 import type { Exchange } from './http/exchange.ts'
 import { keyFor } from './store/key-file.ts'
 

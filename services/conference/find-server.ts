@@ -1,6 +1,7 @@
 import { createHmac, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { type IncomingMessage, type ServerResponse, get } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { get } from '@orvelle/lib-base/node-http.ts'
 
 const proofOf = (key: string, question: string) =>
   createHmac('sha256', key).update(`conference-server ${question}`).digest('hex')

@@ -1,7 +1,7 @@
 import type { PartsRoom } from '@orvelle/lib-conference/joined-conference.ts'
 import { listen } from '@orvelle/lib-conference/library/listen.ts'
 import { powerSaveBlocker } from '@orvelle/shell/electron.ts'
-import { once } from 'es-toolkit'
+import { once } from 'es-toolkit/function/once'
 
 /** Keeps the display from sleeping, from the first other member until the leave. */
 export function keepDisplayAwake(room: PartsRoom): void {

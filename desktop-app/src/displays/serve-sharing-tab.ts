@@ -1,4 +1,4 @@
-import { mapValues } from 'es-toolkit'
+import { mapValues } from 'es-toolkit/object/mapValues'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import {
   type ButtonPicture,

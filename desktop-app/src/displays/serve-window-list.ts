@@ -1,4 +1,4 @@
-import { throttle } from 'es-toolkit'
+import { throttle } from 'es-toolkit/function/throttle'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { WindowSubrole } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { type NativeWindowData, windowListChannels } from '@orvelle/lib-ipc/contracts/window-list.ts'

@@ -1,5 +1,5 @@
 import { createPublicKey, verify } from 'node:crypto'
-import { valid } from 'semver'
+import valid from 'semver/functions/valid.js'
 
 /** The newest version as the feed's channel file, such as `stable.json`, describes it. */
 export interface Release {

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
-import { createServer, type RequestListener } from 'node:http'
+import type { RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { createServer } from '@orvelle/lib-base/node-http.ts'
 import { onTestFinished } from 'vitest'
 
 /** Serves on the loopback until the test has finished; returns the URL. */

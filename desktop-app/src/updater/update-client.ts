@@ -5,7 +5,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { logPipeline } from '@orvelle/lib-ipc/logging/log-pipeline.ts'
 import { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { gt } from 'semver'
+import gt from 'semver/functions/gt.js'
 import { checkSignature, parseRelease, type Release } from './release.ts'
 import { requestFile } from './request-file.ts'
 

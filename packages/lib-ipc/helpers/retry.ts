@@ -1,4 +1,4 @@
-import { delay } from 'es-toolkit'
+import { delay } from 'es-toolkit/promise/delay'
 import { rootLogger } from '../logging/logger.ts'
 
 const logger = rootLogger.namespace('promise-utils')

@@ -1,4 +1,4 @@
-import { clamp } from 'es-toolkit'
+import { clamp } from 'es-toolkit/math/clamp'
 import * as v from 'valibot'
 import type { Drawing, DrawingPointUpdate } from '../contracts/types/drawings.ts'
 import { SurfaceType, type TerminalSize, type WindowData, WindowSubrole } from '../contracts/types/surfaces.ts'

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Rectangle } from 'electron'
-import { isEqual } from 'es-toolkit'
+import { isEqual } from 'es-toolkit/predicate/isEqual'
 import type { PageTarget } from '../engine/engine.ts'
 import { runtime } from '../engine/runtime.ts'
 import type { AtomName } from '../x11/x-display.ts'

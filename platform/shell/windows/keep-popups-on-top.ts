@@ -1,4 +1,5 @@
-import { filterAsync, throttle } from 'es-toolkit'
+import { filterAsync } from 'es-toolkit/array/filterAsync'
+import { throttle } from 'es-toolkit/function/throttle'
 import type { XDisplay } from '../x11/x-display.ts'
 import { allWindows } from './all-windows.ts'
 import { windowClass } from './x-window.ts'

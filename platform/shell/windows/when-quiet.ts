@@ -1,5 +1,6 @@
 import { cpus } from 'node:os'
-import { sum, sumBy } from 'es-toolkit'
+import { sum } from 'es-toolkit/math/sum'
+import { sumBy } from 'es-toolkit/math/sumBy'
 
 const checkMs = 3000
 const maxChecks = 5

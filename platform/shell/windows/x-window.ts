@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { Rectangle } from 'electron'
-import { isEqual } from 'es-toolkit'
+import { isEqual } from 'es-toolkit/predicate/isEqual'
 import type { NativeImage } from '../images/native-image.ts'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
