@@ -51,7 +51,7 @@ export function decodePng(file: Buffer): Bitmap {
   if (lines.length < width * height * channels) throw new Error('A PNG file that ends early')
   const pixels = new Uint8Array(width * height * 4).fill(255)
   for (let i = 0; i < width * height; i++) {
-    pixels.set(lines.subarray(i * channels, (i + 1) * channels), i * 4)
+    for (let channel = 0; channel < channels; channel++) pixels[i * 4 + channel] = lines[i * channels + channel]!
   }
   return { width, height, pixels }
 }

@@ -13,10 +13,10 @@ const plainIcon = withOverlay()
 export const windowIcon = (overlay?: NativeImage): number[] => (overlay ? withOverlay(overlay) : plainIcon)
 
 function withOverlay(overlay?: NativeImage): number[] {
-  const argbAt = (index: number) => {
-    const covering = overlay?.bitmap.pixels[4 * index + 3] ? overlay : icon
-    const [red = 0, green = 0, blue = 0, alpha = 0] = covering.bitmap.pixels.subarray(4 * index, 4 * index + 4)
-    return (alpha << 24) | (red << 16) | (green << 8) | blue
+  const words = [width, height]
+  for (let at = 0; at < width * height * 4; at += 4) {
+    const { pixels } = overlay?.bitmap.pixels[at + 3] ? overlay.bitmap : icon.bitmap
+    words.push((pixels[at + 3]! << 24) | (pixels[at]! << 16) | (pixels[at + 1]! << 8) | pixels[at + 2]!)
   }
-  return [width, height, ...Array.from({ length: width * height }, (_, index) => argbAt(index))]
+  return words
 }
