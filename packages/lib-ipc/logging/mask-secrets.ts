@@ -7,6 +7,9 @@ const ownErrorFields = new Set(['name', 'message', 'stack', 'cause'])
 /** A context with more objects than this is a live object that was logged by mistake, so it is truncated. */
 const objectLimit = 1000
 
+/** Known by name: asking for the class itself would load all of Node's fetch at the first log record. */
+const isHeaders = (value: object): value is Headers => Object.prototype.toString.call(value) === '[object Headers]'
+
 /**
  * Returns a plain-data copy for logging, with "[redacted]" for every value whose key looks secret. Errors stay errors,
  * with their name, message and stack. Never throws.
@@ -38,7 +41,7 @@ export function maskSecrets(value: unknown): unknown {
     if (value instanceof Map) return copyEntries([...value].map(([key, entry]) => [String(key), entry]))
     if (value instanceof Set) return [...value].map(copy)
     if ('toJSON' in value && typeof value.toJSON === 'function') return copy(value.toJSON())
-    if (value instanceof Headers) return copyEntries([...value])
+    if (isHeaders(value)) return copyEntries([...value])
     return copyEntries(Object.entries(value))
   }
 
