@@ -157,6 +157,46 @@ test('a minimized window comes back when it is shared, and a dialog that is larg
   await Promise.all([ann.leave(), bob.leave()])
 })
 
+test('a menu that reaches beyond its window is seen whole, and a click or a drag chooses its last entry', async () => {
+  await meet(room, ann, bob)
+  const editor = await startProgram(ann, '.*Mousepad', ['mousepad'])
+  onTestFinished(editor.end)
+  await xdotool(ann, 'windowsize', '--sync', editor.id, 500, 160)
+  await shareWindows(ann, editor.id)
+  const view = await PairWindow.find(bob, 'Ann - Mousepad')
+  await view.chooseMode('Control')
+  const edit = [70 / 500, 12 / 160] as const
+
+  /** The middle of the menu's last entry on Bob's screen. */
+  async function lastEntry(): Promise<[number, number]> {
+    const { x, y, width, height } = await boundsOf(bob, await shownWindow(bob, 'Orvelle - Remote Menu'))
+    expect(y + height).toBeGreaterThan((await view.pointAt(0, 2))[1])
+    return [x + width / 2, y + height - 15]
+  }
+  async function expectChosen(): Promise<void> {
+    await shownWindow(ann, '.*Preferences')
+    await expect.poll(() => windowsTitled(bob, 'Orvelle - Remote Menu')).toEqual([])
+    await xdotool(ann, 'key', 'Escape')
+    await expect.poll(() => windowsTitled(ann, '.*Preferences')).toEqual([])
+    await expectShape(view, { width: 500, height: 160 })
+  }
+
+  await view.click(...edit)
+  const [x, y] = await lastEntry()
+  await xdotool(bob, 'mousemove', x, y)
+  await expect.poll(async () => colourAt(bob.display, x, y + 8)).not.toBe(0xffffff)
+  await xdotool(bob, 'click', 1)
+  await expectChosen()
+
+  await view.moveTo(...edit)
+  await xdotool(bob, 'mousedown', 1)
+  await xdotool(bob, 'mousemove', ...(await lastEntry()))
+  await sleep(600) // After a shorter press, the program takes the release for the end of a click and keeps the menu open.
+  await xdotool(bob, 'mouseup', 1)
+  await expectChosen()
+  await Promise.all([ann.leave(), bob.leave()])
+})
+
 test('a display and the inside of the share box reach the viewer, until the sharer stops', async () => {
   await meet(room, ann, bob)
   await startTerminal(ann, 'Left', blue, '80x50+10+60')

@@ -4,8 +4,10 @@ import { listen } from '@orvelle/lib-conference/library/listen.ts'
 import type { Members } from '@orvelle/lib-conference/parts/members.ts'
 import type { Messages } from '@orvelle/lib-conference/parts/messages.ts'
 import type { Stage } from '@orvelle/lib-conference/parts/stage.ts'
+import type { JitsiBackend } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import type { Main } from '@orvelle/lib-ipc/contracts/main.ts'
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
+import type { ShownMenu } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { DataChannelEvent } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { PairWindowVideos } from './pair-window-videos.ts'
@@ -62,6 +64,10 @@ export class MemberVideos {
 
   async expectFrames(windowId: number, areExpected: boolean): Promise<void> {
     this.#videos.expectFrames(windowId, areExpected)
+  }
+
+  async showMenus(...request: Parameters<JitsiBackend['showMenus']>): Promise<ShownMenu[]> {
+    return this.#videos.showMenus(...request)
   }
 
   #onJoined({ scope, conference }: JoinedConference): void {

@@ -1,11 +1,15 @@
 import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { Track } from '@orvelle/lib-conference/library/conference-library.ts'
 import type { PairWindowNotices } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
+import type { ShownMenu, SurfaceMenu } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { frameInsets } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { numericColorForId } from '@orvelle/lib-design/user-colors.ts'
+import type { MenuWindows } from '@orvelle/native/rendering/menu-windows.ts'
+import type { Insets } from '@orvelle/native/rendering/video-part.ts'
 import { WindowVideoRenderer } from '@orvelle/webrtc/window-video-renderer.ts'
+import { openPairWindowMenus } from './pair-window-menus.ts'
 import { WindowFrameHealthMonitor } from './window-frame-health-monitor.ts'
 
 const trackWarningMs = 10_000
@@ -27,6 +31,8 @@ interface PairWindow {
   /** The renderer of an earlier video, whose picture stays until `renderer` has drawn one. */
   outgoing?: WindowVideoRenderer
   trackWarning?: NodeJS.Timeout
+  /** Absent until the first one opens. */
+  menus?: Promise<MenuWindows>
 }
 
 interface Sharers {
@@ -85,6 +91,23 @@ export class PairWindowVideos {
     this.#monitor(pairWindow)
   }
 
+  /** The page with the id `backgroundId` gets the input on the menus. */
+  async showMenus(windowId: number, menus: readonly SurfaceMenu[], backgroundId: number): Promise<ShownMenu[]> {
+    const pairWindow = this.#pairWindows.get(windowId)
+    if (!pairWindow) return []
+    pairWindow.menus ??= openPairWindowMenus(pairWindow.window, backgroundId, {
+      insets: () => this.#insetsOf(pairWindow),
+      color: numericColorForId(pairWindow.colorId),
+      draw: (id, menu, onDrawn) => {
+        const track = this.#sharers.videoOf(pairWindow.jitsiId)
+        const renderer = track && rendererFor(pairWindow, track, onDrawn)
+        renderer?.renderToWindow(id, Buffer.from(Uint32Array.of(menu).buffer), noInsets)
+        return () => renderer?.stopRenderingToWindow()
+      },
+    })
+    return (await pairWindow.menus).show(menus)
+  }
+
   rendererOf(windowId: number): WindowVideoRenderer | undefined {
     return this.#pairWindows.get(windowId)?.renderer
   }
@@ -94,7 +117,7 @@ export class PairWindowVideos {
   }
 
   #show(pairWindow: PairWindow, track: Track): void {
-    const { window, jitsiId, remoteWindowId, colorId } = pairWindow
+    const { window, remoteWindowId } = pairWindow
     clearTimeout(pairWindow.trackWarning)
     if (pairWindow.renderer?.getFrameCount()) pairWindow.outgoing = pairWindow.renderer
     else pairWindow.renderer?.stopRenderingToWindow()
@@ -102,21 +125,20 @@ export class PairWindowVideos {
       if (window.isDestroyed() || window.webContents.isDestroyed() || window.webContents.isCrashed()) {
         throw new Error('Window was destroyed while attaching video track')
       }
-      const renderer = new WindowVideoRenderer(
-        track.getTrack(),
-        numericColorForId(colorId),
-        () => endOutgoing(pairWindow),
-        track.isP2P ? undefined : jitsiId,
-      )
-      const insets = this.hasInlineControls ? frameInsets(window.webContents.getZoomFactor()) : noInsets
-      renderer.renderToWindow(remoteWindowId, window.getNativeWindowHandle(), insets)
+      const renderer = rendererFor(pairWindow, track, () => endOutgoing(pairWindow))
+      renderer.renderToWindow(remoteWindowId, window.getNativeWindowHandle(), this.#insetsOf(pairWindow))
       pairWindow.renderer = renderer
+      void pairWindow.menus?.then((menus) => menus.redraw())
       this.#monitor(pairWindow)
     } catch (error) {
       // The other windows still get their video, and this one when it is attached again.
       this.#logger.report('Failed to attach renderer to window: ', error)
       this.#forget(pairWindow)
     }
+  }
+
+  #insetsOf({ window }: PairWindow): Insets {
+    return this.hasInlineControls ? frameInsets(window.webContents.getZoomFactor()) : noInsets
   }
 
   #monitor({ monitor, renderer, isHiddenBySharer }: PairWindow): void {
@@ -129,8 +151,15 @@ export class PairWindowVideos {
     pairWindow.monitor.stopMonitoring()
     pairWindow.renderer?.stopRenderingToWindow()
     endOutgoing(pairWindow)
+    void pairWindow.menus?.then((menus) => menus.end())
     if (this.#pairWindows.get(pairWindow.id) === pairWindow) this.#pairWindows.delete(pairWindow.id)
   }
+}
+
+/** For a window that shows the member's video, or a part of it. */
+function rendererFor({ colorId, jitsiId }: PairWindow, track: Track, onFirstFrame: () => void): WindowVideoRenderer {
+  const sharer = track.isP2P ? undefined : jitsiId
+  return new WindowVideoRenderer(track.getTrack(), numericColorForId(colorId), onFirstFrame, sharer)
 }
 
 function endOutgoing(pairWindow: PairWindow): void {

@@ -7,6 +7,7 @@ import type { OrvelleDisplay } from './types/displays.ts'
 import type { PeerMessage } from '../peer/peer-message.ts'
 import type { SessionUser } from './types/session.ts'
 import type { WindowShareRequest } from './types/sharing.ts'
+import type { ShownMenu, SurfaceMenu } from './types/surfaces.ts'
 
 /** The capture conference: shared windows, chat and files. Participants are identified by their endpoint ids. */
 export const jitsiBackend = service('jitsiBackend', {
@@ -45,6 +46,9 @@ export const jitsiBackend = service('jitsiBackend', {
   unpauseWindow: call<(windowId: number) => Promise<void>>(),
   /** Without frames, a pair window complains to the sharer, unless the sharer has hidden what it shows. */
   expectFrames: call<(windowId: number, areExpected: boolean) => Promise<void>>(),
+  /** Shows these menus over a pair window, and no others. The input on them is sent as if it came from its page. */
+  showMenus:
+    call<(windowId: number, menus: readonly SurfaceMenu[], backgroundWebContentsId: number) => Promise<ShownMenu[]>>(),
   inConference: call<() => Promise<boolean>>(),
   /** Sends the samples on the given IPC channel. Returns false if there is no conference. */
   subscribeToLocalStats: call<(kind: ConferenceKind, channel: string, webContentsId: number) => Promise<boolean>>(),

@@ -33,7 +33,7 @@ export interface PairWindowNotices {
   'remote-window-video-started': undefined
 }
 
-/** Buttons are 0 for none, 1 left, 2 middle, 3 right. Positions are fractions of the picture. */
+/** Buttons are 0 for none, 1 left, 2 middle, 3 right. Positions are fractions of the picture, and can lie beside it. */
 export interface ButtonInput {
   which: number
   /** The click count. */
@@ -47,8 +47,10 @@ export interface MoveInput {
   position: Point
 }
 
-/** The offsets are in page pixels from the picture's corner, the deltas in screen pixels. */
-export type WheelInput = Record<'offsetX' | 'offsetY' | 'deltaX' | 'deltaY', number>
+/** The deltas are in screen pixels. */
+export interface WheelInput extends Record<'deltaX' | 'deltaY', number> {
+  position: Point
+}
 
 export interface KeyInput extends Record<'metaKey' | 'shiftKey' | 'ctrlKey' | 'altKey', boolean> {
   key: string
@@ -57,7 +59,10 @@ export interface KeyInput extends Record<'metaKey' | 'shiftKey' | 'ctrlKey' | 'a
   isComposed: boolean
 }
 
-/** What a pair window's page reports to the background process. The channel is the name and the page's contents id. */
+/**
+ * What a pair window's page reports to the background process. The main process adds what the pointer does on the menus
+ * that it shows over the window. The channel is the name and the page's contents id.
+ */
 export interface PairWindowInput {
   onmousedown: ButtonInput
   onmouseup: ButtonInput
@@ -71,9 +76,9 @@ export interface PairWindowInput {
 
 export type SendInput = <Name extends keyof PairWindowInput>(name: Name, input: PairWindowInput[Name]) => void
 
-/** For the page. */
-export function inputSender(backgroundWebContentsId: number): SendInput {
-  return (name, input) => sendViaRelay(backgroundWebContentsId, `${name}-${ownTransport().ownId}`, input)
+/** For the page, and for the main process in the name of a page. */
+export function inputSender(backgroundWebContentsId: number, pageId = ownTransport().ownId): SendInput {
+  return (name, input) => sendViaRelay(backgroundWebContentsId, `${name}-${pageId}`, input)
 }
 
 /** For the background process. */

@@ -1,3 +1,4 @@
+import { uniqBy } from 'es-toolkit/array/uniqBy'
 import { clamp } from 'es-toolkit/math/clamp'
 import * as v from 'valibot'
 import type { Drawing, DrawingPointUpdate } from '../contracts/types/drawings.ts'
@@ -21,7 +22,7 @@ export const fileName = v.pipe(
 /** Each entry may open a window or inject an event, so a list must not be endless. */
 export const listOf = <Item extends v.GenericSchema>(item: Item) => v.pipe(v.array(item), v.maxLength(100))
 
-/** A drag may leave the surface, so a value outside 0 to 1 is clamped. A stroke could otherwise cover the desktop. */
+/** A value outside 0 to 1 is clamped. A stroke could otherwise cover the desktop. */
 export const fraction = v.pipe(
   finite,
   v.transform((value) => clamp(value, 0, 1)),
@@ -65,6 +66,14 @@ const webAddress = v.pipe(
   v.check((address) => ['http:', 'https:'].includes(URL.parse(address)?.protocol ?? '')),
 )
 
+const menu = v.object({ id: integer, ...v.entriesFromList(['x', 'y', 'width', 'height'], finite) })
+/** Each opens a window over the viewer's other ones. */
+const menus = v.pipe(
+  v.array(menu),
+  v.maxLength(10),
+  v.transform((menus) => uniqBy(menus, ({ id }) => id)),
+)
+
 export const windowData: v.GenericSchema<unknown, WindowData> = v.object({
   ...v.entriesFromList(['id', 'spaceId', 'pid'], integer),
   ...v.entriesFromList(['x', 'y', 'w', 'h', 'order', 'menuBars'], finite),
@@ -74,6 +83,7 @@ export const windowData: v.GenericSchema<unknown, WindowData> = v.object({
   scaleFactor: v.optional(v.pipe(finite, v.gtValue(0))),
   level: v.optional(finite),
   subrole: v.enum(WindowSubrole),
+  menus: v.fallback(v.optional(menus), undefined),
   browserUrl: v.fallback(v.optional(webAddress), undefined),
   surfaceType: v.optional(v.enum(SurfaceType), SurfaceType.WINDOW),
   /** Empty when the sharer sent none. */

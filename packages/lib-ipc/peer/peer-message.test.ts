@@ -61,7 +61,6 @@ test.each([
 })
 
 test('mends what leaves the rest of a message usable', () => {
-  expect(parse({ ...press, targetCoords: { x: -3, y: 1.5 } })).toMatchObject({ targetCoords: { x: 0, y: 1 } })
   const stroke = { event: 'EXTEND_DRAWING', update }
   expect(parse({ ...stroke, update: { ...update, point: { x: -3, y: 0 } } })).toEqual(stroke)
   expect(parse({ ...frame, size: { ...size, cols: 6000 } })).toEqual(frame)

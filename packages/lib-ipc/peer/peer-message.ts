@@ -57,7 +57,8 @@ const last = v.optional(v.literal(true))
 const mouseButton = {
   wid,
   clicks: finite,
-  targetCoords: position,
+  /** In fractions of the window's picture, beside which its menus can lie. */
+  targetCoords: point,
   /** 1 left, 2 middle, 3 right. */
   button: v.pipe(integer, v.minValue(1), v.maxValue(3)),
 }
@@ -69,7 +70,7 @@ const catalogue = v.variant('event', [
     targetJid: shortText,
     /** For each sample, the window under the pointer. */
     wids: listOf(wid),
-    targetCoords: listOf(position),
+    targetCoords: listOf(point),
     button: finite,
     mouseDown: v.boolean(),
   }),
@@ -78,7 +79,7 @@ const catalogue = v.variant('event', [
   kind('MOUSE_OUT_EVENT', { wid }),
   // Positions and the canonical ids of their surfaces, in pairs.
   kind('MOUSE_MOVE_EVENT', { targetCoords: listOf(position), targetIds: listOf(shortText) }),
-  kind('MOUSE_WHEEL_EVENT', { wid, targetCoords: position, deltas: point }),
+  kind('MOUSE_WHEEL_EVENT', { wid, targetCoords: point, deltas: point }),
   kind('WINDOW_FOCUS_EVENT', { wid, x: fraction, y: fraction }),
   kind('KEY_PRESS_EVENT', {
     wid,

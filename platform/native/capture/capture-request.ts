@@ -2,7 +2,7 @@ import type { Size } from 'electron'
 
 /** What a member shares. A display takes precedence over windows. */
 export interface CaptureRequest {
-  /** Each window gets its own area in the picture. */
+  /** Each window gets its own area in the picture. A menu is also drawn over the windows that it covers. */
   windows: number[]
   /** Menus, dialogs and the like, drawn over the windows that they cover. */
   attachedWindows: number[]

@@ -117,16 +117,18 @@ export class DesktopPicture {
     const windows = await this.#windows.follow([...ids, ...attachedIds])
     const { children } = await ask<{ children: number[] }>((answer) => client.QueryTree(root, answer))
     const attached = windows
-      .slice(ids.length)
+      .filter(({ id, isPopup }) => isPopup || attachedIds.includes(id))
       .flatMap(({ id, parent, isPopup, isOnScreen, top, seen }) =>
         isOnScreen && seen ? { ...seen, id, parent, isPopup, height: children.indexOf(top) } : [],
       )
       .sort((a, b) => a.height - b.height)
     const dialogs = attached.filter(({ isPopup }) => !isPopup)
-    return windows.slice(0, ids.length).flatMap(({ id, top, seen }) => {
+    return windows.slice(0, ids.length).flatMap(({ id, isPopup, top, seen }) => {
       if (!seen) return []
+      // Menus with pictures of their own lie over each other at the viewers.
       const isOfAnother = (other: (typeof attached)[number]) =>
-        !descendsFrom(other, id, attached) && ids.some((shared) => descendsFrom(other, shared, attached))
+        (isPopup && ids.includes(other.id)) ||
+        (!descendsFrom(other, id, attached) && ids.some((shared) => descendsFrom(other, shared, attached)))
       const above = attached.filter((other) => other.height > children.indexOf(top) && !isOfAnother(other))
       const area = areaWithDialogs({ id, bounds: seen.bounds }, dialogs)
       return { id, area, layers: [seen.layer, ...above.map(({ layer }) => layer)] }

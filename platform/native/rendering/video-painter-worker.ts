@@ -16,6 +16,8 @@ let parts: readonly VideoPart[] = []
 const exact = new PictureUnpacker()
 /** When the newest frame on the screen was taken. An exact picture that comes later than the video of the next is old. */
 let frameTakenAt = 0
+/** The picture on the screen. */
+let latest: { picture: VideoFrame | UnpackedPicture; places: readonly Place[] } | undefined
 
 // Messages are handled one at a time, so that a window isn't destroyed while a frame is drawn into it.
 const queue = new SerialTaskQueue()
@@ -23,11 +25,12 @@ port.on('message', (message: PaintMessage) => void queue.add(() => handle(messag
 
 async function handle(message: PaintMessage): Promise<void> {
   if (message.name === 'show') return show(message.parts)
-  if (message.name === 'paint') return answer({ hosts: await paintFrame(message.frame) })
+  if (message.name === 'paint') return answer({ after: 'paint', hosts: await paintFrame(message.frame) })
   if (message.name === 'paint exactly') {
     const picture = exact.unpack(message.picture)
     const isNew = picture && picture.takenAt >= frameTakenAt
-    return answer({ hosts: isNew ? await paint(picture, picture.places) : [], takenAt: picture?.takenAt })
+    const hosts = isNew ? await paint(picture, picture.places) : []
+    return answer({ after: 'paint exactly', hosts, takenAt: picture?.takenAt })
   }
   await show([])
   display.x.client.terminate()
@@ -35,6 +38,7 @@ async function handle(message: PaintMessage): Promise<void> {
 }
 
 async function show(wanted: readonly VideoPart[]): Promise<void> {
+  const added = wanted.filter(({ host }) => !windows.has(host))
   parts = wanted
   for (const [host, window] of windows) {
     if (wanted.some((part) => part.host === host)) continue
@@ -46,6 +50,8 @@ async function show(wanted: readonly VideoPart[]): Promise<void> {
     if (window) window.setInsets(part.insets)
     else await unlessGone(part, async () => windows.set(part.host, await PaintedWindow.open(display, part)))
   }
+  // The next picture may be a second away, which is long for a menu.
+  if (latest && added.length > 0) answer({ after: 'show', hosts: await paint(latest.picture, latest.places, added) })
 }
 
 /** A frame that isn't newer than the last exact picture only reminds us of that. */
@@ -58,9 +64,14 @@ async function paintFrame(frame: VideoFrame): Promise<number[]> {
   return paint(frame, places)
 }
 
-async function paint(picture: VideoFrame | UnpackedPicture, places: readonly Place[]): Promise<number[]> {
+async function paint(
+  picture: VideoFrame | UnpackedPicture,
+  places: readonly Place[],
+  wanted = parts,
+): Promise<number[]> {
+  latest = { picture, places }
   const painted: number[] = []
-  for (const part of parts) {
+  for (const part of wanted) {
     const place = places.find(({ id }) => id === part.remoteId)
     const window = windows.get(part.host)
     if (!place || !window || part.isPaused) continue

@@ -9,11 +9,12 @@ export type PaintMessage =
   | { name: 'paint exactly'; picture: ArrayBuffer }
   | { name: 'end' }
 
-/** Sent after each frame and each picture without loss. */
+/** Sent after each drawing. */
 export interface PaintAnswer {
+  after: 'show' | 'paint' | 'paint exactly'
   /** The native ids of the windows that show it. */
   hosts: number[]
-  /** When the picture without loss was taken, or undefined if it wasn't one. Absent after a frame. */
+  /** When the picture without loss was taken, or undefined if it wasn't one. */
   takenAt?: number | undefined
 }
 
@@ -35,11 +36,11 @@ export class VideoPainter {
   constructor(displayName: string, { onPainted, onExactPicture }: PaintEvents) {
     const file = new URL('./video-painter-worker.ts', import.meta.url)
     this.#worker = new PictureWorker(file, displayName, (answer: PaintAnswer) => {
-      if ('takenAt' in answer) {
-        this.#exactPictures--
-        if (answer.takenAt !== undefined) onExactPicture(answer.takenAt)
-      } else this.#paintNext()
-      onPainted(answer.hosts)
+      const { after, takenAt, hosts } = answer
+      if (after === 'paint') this.#paintNext()
+      if (after === 'paint exactly') this.#exactPictures--
+      if (takenAt !== undefined) onExactPicture(takenAt)
+      onPainted(hosts)
     })
   }
 

@@ -12,6 +12,18 @@ export const WindowSubrole = {
 } as const
 export type WindowSubrole = (typeof WindowSubrole)[keyof typeof WindowSubrole]
 
+/** An open menu of a shared window, with its place in fractions of the window's picture, beyond which it reaches. */
+export interface SurfaceMenu extends Bounds {
+  /** Its native id on the sharer's desktop. */
+  id: number
+}
+
+/** The same on a viewer's desktop. */
+export interface ShownMenu extends SurfaceMenu {
+  /** Elsewhere than on the sharer's desktop if it would have reached beyond the viewer's screen. */
+  shown: Bounds
+}
+
 /** A window of a member's desktop, in screen coordinates. */
 export interface WindowData {
   /** The native window id, or the display's id for a whole display. */
@@ -59,6 +71,8 @@ export interface WindowData {
   frame?: Bounds
   /** What the members' picture of the window shows, if that may be more than the window: its open dialogs too. */
   picture?: Bounds
+  /** The menus that its picture doesn't show whole, from back to front. */
+  menus?: readonly SurfaceMenu[]
   surfaceType: SurfaceType
   /** Identifies the surface on every member's machine. */
   canonicalId: string

@@ -56,6 +56,7 @@ const routes: Record<Operation, [reached: string, withoutAV?: unknown]> = {
   pauseWindow: ['capture.pauseWindow'],
   unpauseWindow: ['capture.unpauseWindow'],
   expectFrames: ['capture.expectFrames'],
+  showMenus: ['capture.showMenus'],
   inConference: ['capture.inConference'],
   changeCapturerConfiguration: ['capture.changeCapturerConfiguration'],
   hasDesktopTrack: ['capture.hasDesktopTrack'],

@@ -34,6 +34,7 @@ export class JitsiBackendFacade implements JitsiFacade {
   readonly pauseWindow = this.#toCapture('pauseWindow')
   readonly unpauseWindow = this.#toCapture('unpauseWindow')
   readonly expectFrames = this.#toCapture('expectFrames')
+  readonly showMenus = this.#toCapture('showMenus')
   readonly inConference = this.#toCapture('inConference')
   readonly changeCapturerConfiguration = this.#toCapture('changeCapturerConfiguration')
   readonly hasDesktopTrack = this.#toCapture('hasDesktopTrack')

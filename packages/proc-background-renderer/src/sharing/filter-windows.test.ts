@@ -22,6 +22,40 @@ test.for<[string, Partial<WindowData>[], { along: number[]; shareable: number[] 
   expect(filterWindows(windows, new Set()).implicitlyCapturedWindows).toEqual([])
 })
 
+const long = { ...menu, pid: 7, x: 100, y: 150, w: 200, h: 300 }
+const short = { ...menu, pid: 7, w: 100, h: 100 }
+const placeOfLong = { x: 0.25, y: 0.5, width: 0.5, height: 1 }
+
+test.for<[string, Partial<WindowData>[], object[]]>([
+  ['a menu that it shows whole', [short], []],
+  ['a longer one', [long], [{ id: 2, ...placeOfLong }]],
+  [
+    'one in front of a longer one',
+    [
+      { ...short, order: 3 },
+      { ...long, order: 4 },
+      { ...short, order: 5 },
+    ],
+    [{ id: 3 }, { id: 2 }],
+  ],
+  ["a menu's menu", [{ ...long, parent: 1 }, { ...long, order: 0, parent: 2 }, { pid: 7 }], [{ id: 2 }, { id: 3 }]],
+  ["a dialog's menu", [long, { pid: 7, order: 0, parent: 1 }], [{ id: 2 }]],
+  [
+    'a menu that names another window',
+    [
+      { ...long, parent: 3 },
+      { pid: 7, order: 10 },
+    ],
+    [],
+  ],
+  ["a menu while another window is its program's frontmost", [long, { pid: 7, order: 0 }], []],
+  ["another program's menu", [{ ...long, pid: 8 }], []],
+])('beside the picture of a shared window, its viewers get one of %s', ([, others, expected]) => {
+  const windows = [{ ...shared, order: 9 }, ...others.map((fields, index) => makeWindow(index + 2, fields))]
+  const { sharedWindows } = filterWindows(windows, new Set([1]))
+  expect(sharedWindows[0]!.menus ?? []).toMatchObject(expected)
+})
+
 test('windows whose processes are unknown are not taken for one program', () => {
   const windows = [makeWindow(1, { pid: 0 }), makeWindow(2, { ...menu, pid: 0 })]
   expect(filterWindows(windows, new Set([1])).implicitlyCapturedWindows).toEqual([])

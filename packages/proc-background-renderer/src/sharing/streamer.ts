@@ -139,8 +139,9 @@ export class Streamer {
 /** The ids are sorted, so that a new stacking order is no new request. */
 function requestFor(shared: readonly WindowData[], capturedAlong: readonly WindowData[]): WindowShareRequest {
   const idsOf = (windows: readonly WindowData[]) => windows.map(({ id }) => id).sort((a, b) => a - b)
-  const implicitlyCapturedWindows = idsOf(capturedAlong)
   const [terminals, captured] = partition(shared, isTerminal)
-  const sharedWindows = [...idsOf(captured), ...implicitlyCapturedWindows]
+  const sharedWindows = [...idsOf(captured), ...idsOf(capturedAlong)]
+  const hasOwnPicture = (id: number) => captured.some(({ menus }) => menus?.some((menu) => menu.id === id))
+  const implicitlyCapturedWindows = idsOf(capturedAlong).filter((id) => !hasOwnPicture(id))
   return { sharedWindows, implicitlyCapturedWindows, pairshellWindows: idsOf(terminals) }
 }

@@ -43,11 +43,11 @@ export class PointerForwarder {
     this.#cancelBatch ??= this.#scope.after(batchIntervalMs, () => this.#sendMoves())
   }
 
-  wheel({ offsetX, offsetY, deltaX, deltaY }: WheelInput, windowSize: Size, zoom: number): void {
+  wheel({ position, deltaX, deltaY }: WheelInput, windowSize: Size): void {
     this.#sharer.send({
       event: 'MOUSE_WHEEL_EVENT',
       wid: this.#wid,
-      targetCoords: normalizePoint({ x: offsetX * zoom, y: offsetY * zoom }, windowSize),
+      targetCoords: position,
       deltas: normalizePoint({ x: deltaX, y: deltaY }, windowSize),
     })
   }

@@ -8,9 +8,11 @@ import {
   type WheelInput,
 } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
-import { SurfaceType, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { type ShownMenu, SurfaceType, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { normalizePoint } from '@orvelle/lib-surfaces/points.ts'
+import { containsPoint, pointInRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { clamp } from 'es-toolkit'
 import { windows } from '../clients.ts'
 import type { Drawings } from '../drawing/drawings.ts'
 import type { Peer } from '../peers/peer.ts'
@@ -19,9 +21,13 @@ import type { PairWindow } from './pair-window.ts'
 import { PointerForwarder } from './pointer-forwarder.ts'
 import type { RemoteSurface } from './remote-surface.ts'
 import type { RemoteSurfaceLookup } from './surface-registry.ts'
+import type { SurfaceView } from './surface-view.ts'
 import type { WindowModes } from './window-modes.ts'
 
 const logger = rootLogger.namespace('shared-window')
+const wholePicture = { x: 0, y: 0, width: 1, height: 1 }
+/** How far a hand moves the pointer during a click, as a fraction of the picture. */
+const shake = 0.02
 
 export interface InputContext {
   peer: Pick<Peer, 'send' | 'user'>
@@ -33,7 +39,7 @@ export interface InputContext {
 
 export interface InputSource {
   surface: Pick<RemoteSurface, 'surfaceType' | 'canonicalId' | 'remoteWindowId' | 'mode'>
-  window: PairWindow
+  view: Pick<SurfaceView, 'window' | 'menus'>
   sharerRunsWindows: boolean
 }
 
@@ -41,18 +47,21 @@ export interface InputSource {
 export class SurfaceInput {
   readonly #scope: Scope
   readonly #surface: InputSource['surface']
-  readonly #window: PairWindow
+  readonly #view: InputSource['view']
   readonly #context: InputContext
   readonly #pointer: PointerForwarder
   readonly #keys: KeyForwarder
   /** Some input waits for an answer, and later input must not overtake it. */
   readonly #queue = new SerialTaskQueue()
   #drawingId: number | undefined
+  /** Where a button went down, and on which menus. */
+  #press: { position: Point; menus: readonly ShownMenu[] } | undefined
 
-  constructor(scope: Scope, { surface, window, sharerRunsWindows }: InputSource, context: InputContext) {
+  constructor(scope: Scope, { surface, view, sharerRunsWindows }: InputSource, context: InputContext) {
+    const { window } = view
     this.#scope = scope
     this.#surface = surface
-    this.#window = window
+    this.#view = view
     this.#context = context
     this.#pointer = new PointerForwarder(scope, context.peer, surface.remoteWindowId)
     this.#keys = new KeyForwarder(context.peer, surface.remoteWindowId, context.clipboard)
@@ -79,6 +88,10 @@ export class SurfaceInput {
     )
   }
 
+  get #window(): PairWindow {
+    return this.#view.window
+  }
+
   get #isControlling(): boolean {
     return this.#surface.mode === WindowMode.CONTROL
   }
@@ -94,26 +107,42 @@ export class SurfaceInput {
   }
 
   #onMouseDown(input: ButtonInput): void {
+    const { position } = input
+    this.#press = { position, menus: this.#view.menus ?? [] }
     if (!this.#isPointedAt) return
-    if (this.#isControlling) this.#pointer.press(input)
-    else if (this.#surface.mode === WindowMode.DRAW) this.#startStroke(input.position)
+    if (this.#isControlling) this.#pointer.press(this.#aim(input))
+    else if (this.#surface.mode === WindowMode.DRAW && pointInRect(wholePicture, position)) this.#startStroke(position)
   }
 
   #onMouseUp(input: ButtonInput): void {
     this.#drawingId = undefined
-    this.#pointer.release(input)
+    this.#pointer.release(this.#aim(input))
+    this.#press = undefined
   }
 
   #onMouseMove(input: MoveInput): void {
     this.#notePointer()
     if (!this.#window.isFocused) return
-    if (this.#isControlling) this.#pointer.move(input)
-    else if (this.#surface.mode === WindowMode.DRAW) this.#continueStroke(input.position)
+    if (this.#isControlling) this.#pointer.move(this.#aim(input))
+    else if (this.#surface.mode === WindowMode.DRAW) this.#continueStroke(nearestInPicture(input.position))
   }
 
   #onMouseWheel(input: WheelInput): void {
-    const { bounds, zoomFactor } = this.#window
-    if (this.#isControlling && bounds) this.#pointer.wheel(input, bounds, zoomFactor)
+    const { bounds } = this.#window
+    if (this.#isControlling && bounds) this.#pointer.wheel(this.#aim(input), bounds)
+  }
+
+  /** Turns a position on our screen into that on the sharer's, where a menu can lie elsewhere. */
+  #aim<Input extends { position: Point }>(input: Input): Input {
+    const { x, y } = input.position
+    const press = this.#press
+    // A menu that comes up under a click in progress mustn't take its release for a choice.
+    const isClick = press && Math.hypot(x - press.position.x, y - press.position.y) < shake
+    const menus = (isClick ? press : this.#view).menus
+    const menu = menus?.findLast(({ shown }) => containsPoint(shown, input.position))
+    if (!menu) return { ...input, position: nearestInPicture(input.position) }
+    const onMenu = normalizePoint({ x: x - menu.shown.x, y: y - menu.shown.y }, menu.shown)
+    return { ...input, position: { x: menu.x + onMenu.x * menu.width, y: menu.y + onMenu.y * menu.height } }
   }
 
   #onMouseOut(): void {
@@ -158,3 +187,5 @@ export class SurfaceInput {
     logger.errorIfFails('Failed to forward input', this.#queue.add(handle))
   }
 }
+
+const nearestInPicture = ({ x, y }: Point): Point => ({ x: clamp(x, 0, 1), y: clamp(y, 0, 1) })

@@ -1,7 +1,7 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
-import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import type { ShownMenu, WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { PairWindow } from './pair-window.ts'
 
 /** What differs between the kinds of surface: the window's page, its frame and what its size follows. */
@@ -9,6 +9,8 @@ export interface SurfaceView {
   readonly window: PairWindow
   /** A hint over the window tells the user whether remote control is on. */
   readonly showsHints: boolean
+  /** The menus that lie over the picture and beside it, from back to front. */
+  readonly menus?: readonly ShownMenu[]
   getWorkArea(bounds: Bounds): Bounds
   /** Takes each later record of the surface, changed or not. */
   update?(record: WindowData): void

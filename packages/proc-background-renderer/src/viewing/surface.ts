@@ -107,7 +107,7 @@ export class Surface implements RemoteSurface {
     if (this.#record !== firstRecord) view.update?.(this.#record)
 
     scope.after(inputDelayMs, () => {
-      new SurfaceInput(scope, { surface: this, window, sharerRunsWindows }, this.#context)
+      new SurfaceInput(scope, { surface: this, view, sharerRunsWindows }, this.#context)
       if (view.showsHints) this.#showHints(window)
       logger.errorIfFails('Failed to watch a pair window', window.watch())
     })

@@ -6,13 +6,14 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { isEqual } from 'es-toolkit'
 import { creation, windows } from '../clients.ts'
 import type { PairWindowPlaces } from './pair-window-places.ts'
 import { pairWindowPlacement } from './pair-window-size.ts'
 import { PairWindow } from './pair-window.ts'
 import { appNameOf } from './remote-records.ts'
 import { SizeFollower } from './size-follower.ts'
-import type { OpenView } from './surface-view.ts'
+import type { OpenView, SurfaceView } from './surface-view.ts'
 import type { WindowModes } from './window-modes.ts'
 
 const logger = rootLogger.namespace('shared-window')
@@ -21,7 +22,7 @@ interface VideoSource {
   sharer: SessionUser
   inlineWindowControls: boolean
   modes: Pick<WindowModes, 'getMode' | 'getSupportedModes'>
-  conferences: Pick<JitsiFacade, 'attachStreamToWindow' | 'expectFrames'>
+  conferences: Pick<JitsiFacade, 'attachStreamToWindow' | 'expectFrames' | 'showMenus'>
   /** The bounds of all pair windows that are open or opening. */
   places: PairWindowPlaces
 }
@@ -76,14 +77,28 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
     }
     showPause(record)
 
+    let openMenus: WindowData['menus']
+    let menus: SurfaceView['menus']
+    async function showMenus(latest: WindowData): Promise<void> {
+      if (isEqual(latest.menus, openMenus)) return
+      openMenus = latest.menus
+      const showing = conferences.showMenus(window.ids.bwId, openMenus ?? [], ownTransport().ownId!)
+      menus = await logger.warnIfFails('Failed to show the menus of a shared window', showing)
+    }
+    void showMenus(record)
+
     return {
       window,
       showsHints: !inlineWindowControls,
       getWorkArea: (outer) => innerArea(outer, window.zoomFactor),
+      get menus() {
+        return menus
+      },
       toggleMaximized: () => size.toggleMaximized(),
       update(latest) {
         notify('browser-url-change', latest.browserUrl ?? null)
         showPause(latest)
+        void showMenus(latest)
         size.follow(toRect(latest))
       },
     }

@@ -47,6 +47,7 @@ beforeEach(() => {
       attachStreamToWindow: async (_jid, wid) => void attached.push(wid),
       selectTrackForUser: async () => {},
       expectFrames: async () => {},
+      showMenus: async (_id, menus) => menus.map((menu) => ({ ...menu, shown: { ...menu, y: menu.y - 1 } })),
     },
     screenBounds: { display: display(1, 0) },
     sessionWindow: { readBounds: async () => null },
@@ -235,6 +236,26 @@ describe('input', () => {
     ])
   })
 
+  test('on a menu that lies elsewhere here, each position is that of the sharer', async () => {
+    input('onmousedown', at(0.6))
+    await pass()
+    await ann.share([makeWindow(7, { menus: [{ id: 30, x: 0.5, y: 1, width: 0.5, height: 1 }] })])
+    input('onmouseup', at(0.61)) // The menu has come up under the pointer.
+    input('onmousedown', at(0.1))
+    input('onmouseup', at(0.75))
+    input('onmousedown', at(0.75))
+    input('onmouseup', { ...at(0), position: { x: 0.1, y: 1.5 } })
+    await pass()
+    expect(ann.sent.map((message) => 'targetCoords' in message && message.targetCoords)).toEqual([
+      { x: 0.6, y: 0.5 },
+      { x: 0.61, y: 0.5 },
+      { x: 0.1, y: 0.5 },
+      { x: 0.75, y: 1.5 },
+      { x: 0.75, y: 1.5 },
+      { x: 0.1, y: 1 },
+    ])
+  })
+
   test('a release follows its press whatever has changed, and view mode sends nothing else', async () => {
     input('onmousedown', at(0.2))
     await pass()
@@ -245,7 +266,7 @@ describe('input', () => {
     input('onmouseup', at(1))
     input('onmouseenter', true)
     for (const name of ['onmousedown', 'onmousemove', 'onmouseup'] as const) input(name, at(0.5))
-    input('onmousewheel', { offsetX: 1, offsetY: 1, deltaX: 0, deltaY: 120 })
+    input('onmousewheel', { position: { x: 0, y: 0 }, deltaX: 0, deltaY: 120 })
     input('onkeydown', key('a'))
     input('onmouseout', true)
     await pass(100)

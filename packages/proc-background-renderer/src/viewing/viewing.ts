@@ -27,7 +27,7 @@ interface ViewingDeps extends HintSurroundings {
   sessions: { readonly current?: Pick<SessionInProgress, 'inlineWindowControls'> }
   events: Pick<DelegatingEventEmitter<EventsOf<SessionApi>>, 'emit'>
   following: Followed
-  conferences: Pick<JitsiFacade, 'attachStreamToWindow' | 'expectFrames' | 'selectTrackForUser'>
+  conferences: Pick<JitsiFacade, 'attachStreamToWindow' | 'expectFrames' | 'showMenus' | 'selectTrackForUser'>
   screenBounds: Pick<ScreenBoundsRecord, 'display'>
   sessionWindow: Pick<SessionWindow, 'readBounds'>
 }

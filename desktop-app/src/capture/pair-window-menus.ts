@@ -1,0 +1,19 @@
+import { inputSender } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
+import { type MenuHost, MenuWindows } from '@orvelle/native/rendering/menu-windows.ts'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
+
+/** Menus over this pair window. The page with the id `backgroundId` gets the input on them, in the name of the window's. */
+export function openPairWindowMenus(
+  window: BrowserWindow,
+  backgroundId: number,
+  drawing: Pick<MenuHost, 'insets' | 'color' | 'draw'>,
+): Promise<MenuWindows> {
+  const send = inputSender(backgroundId, window.webContents.id)
+  return MenuWindows.open({
+    ...drawing,
+    window: window.getNativeWindowHandle().readUInt32LE(),
+    onButton: (which, isDown, position) => send(isDown ? 'onmousedown' : 'onmouseup', { which, detail: 1, position }),
+    onMove: (which, position) => send('onmousemove', { which, isMouseDown: which > 0, position }),
+    onWheel: ({ x, y }, position) => send('onmousewheel', { position, deltaX: x, deltaY: y }),
+  })
+}

@@ -1,0 +1,76 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { WindowList } from '../windows/window-list.ts'
+import { MenuWindows } from './menu-windows.ts'
+
+test('menus follow the window that they belong to, stay on the screen, and tell what the pointer does on them', async () => {
+  const { display, stop } = await startVirtualDisplay()
+  onTestFinished(stop)
+  const x = await XDisplay.open(display)
+  const list = new WindowList(x)
+  const user = (line: string) => execFileSync('xdotool', line.split(' '), { env: { ...process.env, DISPLAY: display } })
+  for (const [title, place] of [
+    ['Front', '80x40+900+100'],
+    ['Host', '80x10+100+100'],
+  ]) {
+    const terminal = spawn('xterm', ['-display', display, '-title', title!, '-geometry', place!])
+    onTestFinished(() => void terminal.kill())
+    await expect.poll(async () => (await list.read())[0]).toMatchObject({ title })
+  }
+  const [host, front] = await list.read()
+  const { x: left, y: top, width, height } = host!.bounds
+  const barHeight = 20
+  const pictureHeight = height - barHeight
+  const input: unknown[] = []
+  let showPicture = () => {}
+  const menus = await MenuWindows.open(
+    {
+      window: host!.id,
+      insets: () => ({ top: barHeight, left: 0, bottom: 0, right: 0 }),
+      color: 0,
+      draw: (_id, _window, onDrawn) => {
+        showPicture = onDrawn
+        return () => {}
+      },
+      onButton: (button, isDown, position) => input.push([button, isDown, position]),
+      onMove: () => {},
+      onWheel: (turn) => input.push(turn),
+    },
+    display,
+  )
+  const listed = async () => (await list.read()).map(({ title }) => title)
+  const menuBounds = async () => (await list.read()).find(({ title }) => title === 'Orvelle - Remote Menu')?.bounds
+
+  // Drawn before it is shown
+  await menus.show([{ id: 7, x: 0.5, y: 1, width: 0.25, height: 2 }])
+  expect(await listed()).toEqual(['Host', 'Front'])
+  showPicture()
+  await expect.poll(listed).toEqual(['Orvelle - Remote Menu', 'Host', 'Front'])
+  const place = { x: left + width / 2, y: top + height, width: width / 4, height: 2 * pictureHeight }
+  expect(await menuBounds()).toEqual(place)
+
+  user(`mousemove ${place.x} ${place.y + pictureHeight} click 1 click 5`)
+  const position = { x: 0.5, y: 2 }
+  await expect.poll(() => input).toEqual([[1, true, position], [1, false, position], { x: 0, y: 120 }])
+
+  // Whatever comes in front of the window covers its menus too.
+  user(`windowactivate --sync ${front!.id}`)
+  await expect.poll(listed).toEqual(['Front', 'Orvelle - Remote Menu', 'Host'])
+  // At the lower edge of the screen, the menu moves up, but leaves the window's controls free.
+  user(`windowactivate --sync ${host!.id} windowmove --sync ${host!.id} 300 700`)
+  await expect.poll(async () => (await menuBounds())?.y).toBe(900 - place.height)
+  input.length = 0
+  const across = 305 + width / 2
+  user(`mousemove ${across} 710 click 1`)
+  await expect.poll(listed).toEqual(['Orvelle - Remote Menu', 'Host', 'Front'])
+  user(`mousemove ${across} 760 click 1`)
+  await expect.poll(() => input).toMatchObject([{ 1: true }, { 1: false }])
+  // A window that was hidden gets another frame from the window manager.
+  user(`windowunmap --sync ${host!.id}`)
+  await expect.poll(menuBounds).toBeUndefined()
+  user(`windowmap --sync ${host!.id} windowactivate --sync ${host!.id}`)
+  await expect.poll(listed).toEqual(['Orvelle - Remote Menu', 'Host', 'Front'])
+  menus.end()
+})

@@ -1,0 +1,226 @@
+import type { Display, Point, Rectangle } from 'electron'
+import { Scope } from '@orvelle/lib-base/scope.ts'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+import { matchingDisplay } from '@orvelle/shell/screen/nearest-display.ts'
+import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
+import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { describeWindow, type ListedWindow } from '../windows/describe-window.ts'
+import type { Insets } from './video-part.ts'
+
+const above = 0
+const border = 2
+const firstWheelButton = 4
+const pixelsPerNotch = 120
+/** By button: the wheel turned up, down, to the left and to the right. */
+const wheelTurns: readonly Point[] = [
+  { x: 0, y: -1 },
+  { x: 0, y: 1 },
+  { x: -1, y: 0 },
+  { x: 1, y: 0 },
+]
+
+/** The place is in fractions of the host's picture, and may lie beside it. */
+export interface Menu extends Rectangle {
+  id: number
+}
+
+export interface ShownMenu extends Menu {
+  /** Where it lies now. */
+  shown: Rectangle
+}
+
+interface MenuWindow extends ShownMenu {
+  window: number
+  isDrawn: boolean
+  endDrawing(): void
+}
+
+/** The window over which the menus lie. */
+export interface MenuHost {
+  /** Its native id. */
+  window: number
+  /** The margins round its picture. */
+  insets(): Insets
+  /** That of its frame, as 0xrrggbb. The menus have it too, so that nobody takes them for a window of this desktop. */
+  color: number
+  /** Draws the menu into that window of ours until the returned function is called. `onDrawn` is for the first picture. */
+  draw(id: number, window: number, onDrawn: () => void): () => void
+  /** Positions are fractions of the host's picture, and buttons 1 left, 2 middle, 3 right, 0 none. */
+  onButton(button: number, isDown: boolean, position: Point): void
+  onMove(heldButton: number, position: Point): void
+  /** The turn is in pixels. */
+  onWheel(turn: Point, position: Point): void
+}
+
+/**
+ * Shows the menus of what another window shows. They follow its place, and its height in the stack: whatever the user puts
+ * in front of it covers them too. The window manager doesn't know them, so a click leaves the focus alone.
+ */
+export class MenuWindows {
+  readonly #x: XDisplay
+  readonly #host: MenuHost
+  readonly #scope = new Scope()
+  readonly #placing = new SerialTaskQueue()
+  #menus: MenuWindow[] = []
+  /** Where the host's picture lies on the screen. */
+  #picture: Rectangle = { x: 0, y: 0, width: 1, height: 1 }
+  #press: { window: number; button: number; position: Point } | undefined
+
+  private constructor(x: XDisplay, host: MenuHost) {
+    const { StructureNotify, SubstructureNotify } = x.client.eventMask as Record<string, number>
+    this.#x = x
+    this.#host = host
+    this.#scope.add(() => x.client.terminate())
+    this.#scope.add(x.watch(host.window, StructureNotify!, () => void this.#place()))
+    // The stack changes with any window.
+    this.#scope.add(x.watch(x.root, SubstructureNotify!, () => void this.#place()))
+  }
+
+  static async open(host: MenuHost, display?: string): Promise<MenuWindows> {
+    return new MenuWindows(await XDisplay.open(display), host)
+  }
+
+  /** Shows these menus and no others, from back to front. */
+  async show(menus: readonly Menu[]): Promise<ShownMenu[]> {
+    for (const former of this.#menus) if (!menus.some(({ id }) => id === former.id)) this.#close(former)
+    const opened = menus.map((menu) => ({ ...(this.#find(menu.id) ?? this.#create(menu.id)), ...menu }))
+    this.#menus = opened
+    await this.#place()
+    return menus.map((menu, index) => ({ ...menu, shown: opened[index]!.shown }))
+  }
+
+  /** Call it when there is something else to draw. */
+  redraw(): void {
+    for (const menu of this.#menus) {
+      menu.endDrawing()
+      menu.endDrawing = this.#draw(menu.id, menu.window)
+    }
+  }
+
+  end(): void {
+    for (const menu of this.#menus.splice(0)) this.#close(menu)
+    this.#scope.end()
+  }
+
+  #find(id: number): MenuWindow | undefined {
+    return this.#menus.find((menu) => menu.id === id)
+  }
+
+  #create(id: number): Omit<MenuWindow, keyof Menu> {
+    const { client, root } = this.#x
+    const window = client.AllocID()
+    client.CreateWindow(window, root, 0, 0, 1, 1, border, 0, 0, 0, {
+      overrideRedirect: 1,
+      borderPixel: this.#host.color,
+    })
+    this.#x.setProperty(window, 'WM_NAME', 'STRING', 'Orvelle - Remote Menu')
+    this.#x.setNumbers(window, '_NET_WM_PID', 'CARDINAL', [process.pid])
+    const { ButtonPress, ButtonRelease, PointerMotion } = client.eventMask as Record<string, number>
+    // A press that nobody selects would go on to the desktop.
+    this.#x.watch(window, ButtonPress! | ButtonRelease! | PointerMotion!, (event) => this.#hear(window, event))
+    const shown = { x: 0, y: 0, width: 0, height: 0 }
+    return { window, shown, isDrawn: false, endDrawing: this.#draw(id, window) }
+  }
+
+  #draw(id: number, window: number): () => void {
+    return this.#host.draw(id, window, () => {
+      const menu = this.#find(id)
+      if (menu) menu.isDrawn = true
+      void this.#place()
+    })
+  }
+
+  #close({ window, endDrawing }: MenuWindow): void {
+    endDrawing()
+    if (this.#press?.window === window) this.#release(this.#press.position)
+    this.#x.client.DestroyWindow(window)
+  }
+
+  #place(): Promise<void> {
+    return this.#placing.add(async () => {
+      if (this.#menus.length === 0) return
+      const answers = [describeWindow(this.#x, this.#host.window), readDisplays(this.#x)] as const
+      const [host, displays] = await Promise.all(answers).catch(() => [])
+      if (host) this.#placeOver(host, displays)
+    })
+  }
+
+  #placeOver({ bounds, frame, top, isVisible }: ListedWindow, displays: readonly Display[]): void {
+    const { client, extensions } = this.#x
+    const { shape } = extensions
+    const insets = this.#host.insets()
+    const picture = (this.#picture = {
+      x: bounds.x + insets.left,
+      y: bounds.y + insets.top,
+      width: bounds.width - insets.left - insets.right,
+      height: bounds.height - insets.top - insets.bottom,
+    })
+    const controls = [[0, 0, frame.width, picture.y - frame.y]]
+    let sibling = top
+    for (const menu of this.#menus) {
+      const wanted = {
+        x: Math.round(picture.x + menu.x * picture.width),
+        y: Math.round(picture.y + menu.y * picture.height),
+        width: Math.round(menu.width * picture.width),
+        height: Math.round(menu.height * picture.height),
+      }
+      const place = moveInto(matchingDisplay(wanted, displays).workArea, wanted)
+      const { x, y } = this.#positionOf(place)
+      menu.shown = { x, y, width: place.width / picture.width, height: place.height / picture.height }
+      client.ConfigureWindow(menu.window, {
+        ...place,
+        x: place.x - border,
+        y: place.y - border,
+        sibling,
+        stackMode: above,
+      })
+      // The user must always reach the host's controls, whatever a member calls a menu.
+      shape.Mask(shape.Op.Set, shape.Kind.Bounding, menu.window, 0, 0, 0)
+      shape.Rectangles(
+        shape.Op.Subtract,
+        shape.Kind.Bounding,
+        menu.window,
+        frame.x - place.x,
+        frame.y - place.y,
+        controls,
+      )
+      if (isVisible && menu.isDrawn) client.MapWindow(menu.window)
+      else client.UnmapWindow(menu.window)
+      sibling = menu.window
+    }
+  }
+
+  #positionOf({ x, y }: Point): Point {
+    const picture = this.#picture
+    return { x: (x - picture.x) / picture.width, y: (y - picture.y) / picture.height }
+  }
+
+  #hear(window: number, { name, rootx, rooty, keycode: button }: X11Event): void {
+    const position = this.#positionOf({ x: rootx, y: rooty })
+    const turn = wheelTurns[button - firstWheelButton]
+    if (name === 'MotionNotify') {
+      if (this.#press) this.#press.position = position
+      this.#host.onMove(this.#press?.button ?? 0, position)
+    } else if (turn) {
+      if (name === 'ButtonPress')
+        this.#host.onWheel({ x: turn.x * pixelsPerNotch, y: turn.y * pixelsPerNotch }, position)
+    } else if (name === 'ButtonPress') {
+      this.#press = { window, button, position }
+      this.#host.onButton(button, true, position)
+    } else if (name === 'ButtonRelease') this.#release(position)
+  }
+
+  #release(position: Point): void {
+    if (this.#press) this.#host.onButton(this.#press.button, false, position)
+    this.#press = undefined
+  }
+}
+
+/** The end of a menu that lies beyond the screen could not be used, and the sharer's screen may be larger than ours. */
+function moveInto(area: Rectangle, wanted: Rectangle): Rectangle {
+  const width = Math.max(1, Math.min(wanted.width, area.width))
+  const height = Math.max(1, Math.min(wanted.height, area.height))
+  const x = Math.max(area.x, Math.min(wanted.x, area.x + area.width - width))
+  const y = Math.max(area.y, Math.min(wanted.y, area.y + area.height - height))
+  return { x, y, width, height }
+}
