@@ -24,7 +24,7 @@ export class PaintedWindow {
   readonly #window: number
   readonly #target: number
   readonly #scope = new Scope()
-  #hostSize: Size
+  #hostSize: Size = { width: 1, height: 1 }
   #insets: Insets
   /** Rounded up to an even size because of chroma subsampling. The video may be one pixel smaller. */
   #picture: SharedPicture | undefined
@@ -32,13 +32,12 @@ export class PaintedWindow {
   #source: { picture: VideoFrame | UnpackedPicture; place: Place } | undefined
   #isGone = false
 
-  private constructor(display: PictureDisplay, part: VideoPart, hostSize: Size, visual: number) {
+  private constructor(display: PictureDisplay, part: VideoPart, visual: number) {
     const { host, insets, color } = part
     const { x, render } = display
     const { client, extensions } = x
     const { shape } = extensions
     this.#display = display
-    this.#hostSize = hostSize
     this.#insets = insets
     this.#window = client.AllocID()
     const like = copyFromParent
@@ -47,25 +46,29 @@ export class PaintedWindow {
     shape.Rectangles(shape.Op.Set, shape.Kind.Input, this.#window, 0, 0, [])
     this.#target = client.AllocID()
     render.CreatePicture(this.#target, this.#window, render.findVisualFormat(visual))
-    this.#place()
-    const endHostWatch = x.watch(host, client.eventMask.StructureNotify!, ({ name, width, height }) => {
-      if (name === 'DestroyNotify') this.#isGone = true
-      if (name !== 'ConfigureNotify') return
+    const onHostSize = ({ width, height }: Size) => {
       this.#hostSize = { width, height }
       this.#place()
+    }
+    const endHostWatch = x.watch(host, client.eventMask.StructureNotify!, (event) => {
+      if (event.name === 'DestroyNotify') this.#isGone = true
+      if (event.name === 'ConfigureNotify') onHostSize(event)
     })
     this.#scope.add(endHostWatch)
+    // Asked for only now that changes are reported, so that none is missed.
+    client.GetGeometry(host, (error, size) => {
+      if (error) this.#isGone = true
+      else onHostSize(size)
+      return true
+    })
     this.#scope.add(x.watch(this.#window, client.eventMask.Exposure!, () => this.#draw()))
   }
 
   /** Throws if the host window no longer exists. */
   static async open(display: PictureDisplay, part: VideoPart): Promise<PaintedWindow> {
     const { client } = display.x
-    const [size, { visual }] = await Promise.all([
-      ask<Size>((answer) => client.GetGeometry(part.host, answer)),
-      ask<{ visual: number }>((answer) => client.GetWindowAttributes(part.host, answer)),
-    ])
-    return new PaintedWindow(display, part, size, visual)
+    const { visual } = await ask<{ visual: number }>((answer) => client.GetWindowAttributes(part.host, answer))
+    return new PaintedWindow(display, part, visual)
   }
 
   setInsets(insets: Insets): void {
