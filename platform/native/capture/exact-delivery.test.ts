@@ -86,3 +86,28 @@ test.each([
   expect(shown).toBeGreaterThanOrEqual(expected.shown - 1)
   expect(waiting).toBeLessThanOrEqual(expected.waiting)
 })
+
+test('on a link that loses much, the video shows a page first, and typing stays without loss', () => {
+  const { delivery, send } = deliverTo('Bob')
+  delivery.noteShown('Bob', 0)
+  const noise = () => Uint32Array.from(first.pixels, () => 2 ** 32 * Math.random())
+  const page = (takenAt: number) => ({ ...first, takenAt, pixels: noise() })
+  const showAfter = (ms: number, { takenAt }: PixelPicture) => {
+    vi.advanceTimersByTime(ms)
+    delivery.noteShown('Bob', takenAt)
+  }
+  for (const [takenAt, answerMs] of [80, 1500, 1400].entries()) {
+    const slow = page(takenAt + 1)
+    expect(send(slow)).toEqual(['Bob'])
+    showAfter(answerMs, slow)
+  }
+
+  const next = page(4)
+  expect([send(next), delivery.isEnough]).toEqual([[], false])
+  vi.advanceTimersByTime(200)
+  expect([send(next), delivery.isEnough]).toEqual([['Bob'], false])
+  showAfter(1500, next)
+  expect(delivery.isEnough).toBe(true)
+  const typed = { ...next, takenAt: 5, pixels: next.pixels.with(0, 0) }
+  expect([send(typed), delivery.isEnough]).toEqual([['Bob'], true])
+})

@@ -10,8 +10,19 @@ const rememberedAnswers = 8
 const lateMs = 500
 /** A viewer who shows a late picture before this only had to wait for its processor, which the video would keep busier. */
 const hiccupMs = 1500
+/** The video shows a page sooner than a link that loses packets brings one without loss. On a narrow link it takes longer. */
+const slowMs = 1300
+/** Smaller pictures say nothing about the time that a large one takes, and a single one may have met a hiccup. */
+const telltale = { bytes: 20_000, pictures: 2 }
 /** So long must a picture stay the same before the video gives way again. */
 const restMs = 200
+
+interface PictureOnTheWay {
+  takenAt: number
+  sentAt: number
+  /** 0 if it had to wait for others. */
+  bytes: number
+}
 
 /** One who takes pictures without loss. */
 interface Viewer {
@@ -23,9 +34,11 @@ interface Viewer {
   /** The rows in which that differs from the newest one. */
   lacks: Rows
   /** The pictures that it doesn't show yet, the oldest first. */
-  onTheWay: { takenAt: number; sentAt: number }[]
+  onTheWay: PictureOnTheWay[]
   /** The shortest time from a picture to the answer. */
   quickestMs: number
+  /** What each byte of the last large pictures has added to that. */
+  msPerByte: number[]
   /** When its last answers came. */
   answeredAt: number[]
 }
@@ -63,7 +76,7 @@ export class ExactDelivery {
     if (viewer && takenAt) {
       const shown = viewer.onTheWay.findLast((picture) => picture.takenAt <= takenAt)
       viewer.onTheWay = viewer.onTheWay.filter((picture) => picture.takenAt > takenAt)
-      if (shown) noteAnswer(viewer, shown.sentAt)
+      if (shown) noteAnswer(viewer, shown)
     } else this.#receivers.set(name, newViewer(name))
     this.#onShown()
   }
@@ -87,20 +100,32 @@ export class ExactDelivery {
     const lacking = Object.values(Object.groupBy(due, ({ lacks }) => `${lacks.top} ${lacks.end}`)) as Viewer[][]
     return lacking.flatMap((viewers) => {
       const packed = this.#packer.pack(picture, viewers[0]!.lacks)
-      for (const viewer of viewers) {
-        viewer.keepsUp = packed !== undefined
-        if (!packed) continue
+      if (!packed) {
+        for (const viewer of viewers) viewer.keepsUp = false
+        return []
+      }
+      const takers = viewers.filter((viewer) => {
+        viewer.keepsUp = expectedMs(viewer, packed.length) <= slowMs
+        return viewer.keepsUp || this.#isResting(now)
+      })
+      for (const viewer of takers) {
+        const bytes = viewer.onTheWay.length === 0 ? packed.length : 0
         viewer.sent = picture
         viewer.lacks = noRows
-        viewer.onTheWay.push({ takenAt: picture.takenAt, sentAt: now })
+        viewer.onTheWay.push({ takenAt: picture.takenAt, sentAt: now, bytes })
       }
-      return packed ? { packed, viewers: viewers.map(({ name }) => name) } : []
+      return takers.length > 0 ? { packed, viewers: takers.map(({ name }) => name) } : []
     })
   }
 
+  #isResting(now: number): boolean {
+    return now >= this.#changedAt + restMs
+  }
+
   #isDue(viewer: Viewer, now: number, mustProve: boolean): boolean {
-    if (viewer.keepsUp ? viewer.sent === this.#newest && !mustProve : now < this.#changedAt + restMs) return false
     const [oldest] = viewer.onTheWay
+    const hasNewest = viewer.sent === this.#newest
+    if (viewer.keepsUp ? hasNewest && !mustProve : (hasNewest && oldest) || !this.#isResting(now)) return false
     const isLate = oldest !== undefined && now > oldest.sentAt + lateMs
     if (isLate) viewer.keepsUp = false
     return !isLate && hasRoom(viewer)
@@ -127,14 +152,22 @@ const newViewer = (name: string): Viewer => ({
   lacks: allRows,
   onTheWay: [],
   quickestMs: Infinity,
+  msPerByte: Array.from({ length: telltale.pictures }, () => 0),
   answeredAt: [],
 })
 
-function noteAnswer(viewer: Viewer, sentAt: number): void {
+/** How long a picture takes when nothing is in its way. */
+const expectedMs = ({ msPerByte }: Viewer, bytes: number) => Math.min(...msPerByte) * bytes
+
+function noteAnswer(viewer: Viewer, { sentAt, bytes }: PictureOnTheWay): void {
   const now = performance.now()
+  const isInTime = now < sentAt + Math.max(hiccupMs, 2 * expectedMs(viewer, bytes))
   viewer.quickestMs = Math.min(viewer.quickestMs, now - sentAt)
   viewer.answeredAt = [...viewer.answeredAt, now].slice(-rememberedAnswers)
-  if (now < sentAt + hiccupMs) viewer.keepsUp = true
+  if (bytes >= telltale.bytes) {
+    viewer.msPerByte = [...viewer.msPerByte.slice(1), (now - sentAt - viewer.quickestMs) / bytes]
+  }
+  if (isInTime) viewer.keepsUp = true
 }
 
 /** As many pictures may be on the way as the viewer shows in the time that the way takes, and one more to try a faster pace. */
