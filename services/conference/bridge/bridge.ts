@@ -62,8 +62,8 @@ export class Bridge {
     const isCurrent = () => endpoint.link === link
     return {
       onConnected: () => this.update(),
-      onRtp: (packet: RtpPacket) => {
-        if (isCurrent()) this.#forward(endpoint, packet)
+      onRtp: (packet: RtpPacket, arrivedAt: number) => {
+        if (isCurrent()) this.#forward(endpoint, packet, arrivedAt)
       },
       onRtcp: (packets: Buffer) => {
         if (isCurrent()) this.#takeFeedback(endpoint, packets)
@@ -122,20 +122,21 @@ export class Bridge {
     })
   }
 
-  #forward(sender: Endpoint, received: RtpPacket): void {
+  /** The sender is told when its packets arrived, or it would take a busy moment of this process for a narrow link. */
+  #forward(sender: Endpoint, received: RtpPacket, arrivedAt: number): void {
     const { ssrc, number, timestamp, header } = received
     const stream =
       sender.streams.get(ssrc) ?? [...sender.streams.values()].find(({ repeatSsrc }) => repeatSsrc === ssrc)
     if (!stream) return
     const now = performance.now()
-    sender.reception.note(ssrc, number, timestamp, clockRates[stream.media], now)
+    sender.reception.note(ssrc, number, timestamp, clockRates[stream.media], arrivedAt)
     let loudness: number | undefined
     if (stream.media === 'audio') {
       const level = extensionOf(header, extensions.audioLevel, 1)
       if (level) sender.noteLevel((loudness = 127 - (level.readUInt8() & 127)))
     } else {
       const transportNumber = extensionOf(header, extensions.transportNumber, 2)
-      if (transportNumber) sender.reception.noteTransportNumber(transportNumber.readUInt16BE(), now)
+      if (transportNumber) sender.reception.noteTransportNumber(transportNumber.readUInt16BE(), arrivedAt)
     }
     const packet = ssrc === stream.ssrc ? received : fromRepeat(received, stream)
     if (!packet || !stream.keep(packet, now)) return

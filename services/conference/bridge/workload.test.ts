@@ -1,13 +1,27 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Workload } from './workload.ts'
 
-test('with too much to do, voices stay prompt and pictures get fewer, until there is time again', () => {
+let now = 0
+beforeEach(() => {
+  now = 0
   vi.useFakeTimers({ toFake: ['setImmediate'] })
-  onTestFinished(() => void vi.useRealTimers())
-  let now = 0
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
-  onTestFinished(() => clock.mockRestore())
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+})
+afterEach(() => void vi.useRealTimers())
 
+test('a page of a shared window, which comes all at once, is passed on whole', () => {
+  const workload = new Workload()
+  let passedOn = 0
+  const passOn = () => {
+    now++
+    passedOn++
+  }
+  for (let packet = 0; packet < 400; packet++) workload.add('picture', passOn)
+  while (vi.getTimerCount() > 0) vi.runOnlyPendingTimers()
+  expect(passedOn).toBe(400)
+})
+
+test('with too much to do, voices stay prompt and pictures get fewer, until there is time again', () => {
   const workload = new Workload()
   let slowestVoiceMs = 0
   let arrivesAt = 0

@@ -3,6 +3,8 @@ const turnMs = 10
 const toleratedWaitMs = 100
 /** What waits longer is dropped. The receivers of a picture go on with the next key frame. */
 const longestWaitMs = 500
+/** A page of a shared window comes all at once. To drop it would only mean that it must be sent again. */
+const longestBurstMs = 500
 /** A cut needs this long to show. */
 const betweenCutsMs = 500
 const betweenRaisesMs = 2000
@@ -11,7 +13,7 @@ const relaxedShare = 0.6
 
 interface Packet {
   arrivedAt: number
-  forward: () => void
+  forward: (arrivedAt: number) => void
 }
 
 /**
@@ -25,14 +27,17 @@ export class Workload {
   readonly #pictures: Packet[] = []
   #maxPictures = 0
   #isRunning = false
+  #runsSince = 0
   #changedAt = -Infinity
   #busyMs = 0
 
-  add(kind: 'voice' | 'picture', forward: () => void): void {
+  add(kind: 'voice' | 'picture', forward: Packet['forward']): void {
     const waiting = kind === 'voice' ? this.#voices : this.#pictures
-    waiting.push({ arrivedAt: performance.now(), forward })
+    const now = performance.now()
+    waiting.push({ arrivedAt: now, forward })
     if (this.#isRunning) return
     this.#isRunning = true
+    this.#runsSince = now
     setImmediate(this.#takeTurn)
   }
 
@@ -60,8 +65,8 @@ export class Workload {
       const packet = this.#voices.shift() ?? this.#pictures.shift()
       if (!packet) break
       const waitedMs = now - packet.arrivedAt
-      if (waitedMs > toleratedWaitMs) this.#cut(now)
-      if (waitedMs < longestWaitMs) packet.forward()
+      if (waitedMs > toleratedWaitMs && now > this.#runsSince + longestBurstMs) this.#cut(now)
+      if (waitedMs < longestWaitMs) packet.forward(packet.arrivedAt)
       now = performance.now()
     }
     this.#busyMs += now - startedAt
