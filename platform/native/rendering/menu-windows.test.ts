@@ -44,7 +44,8 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
   const menuBounds = async () => (await list.read()).find(({ title }) => title === 'Orvelle - Remote Menu')?.bounds
 
   // Drawn before it is shown
-  await menus.show([{ id: 7, x: 0.5, y: 1, width: 0.25, height: 2 }])
+  const below = { id: 7, x: 0.5, y: 1, width: 0.25, height: 2 }
+  await menus.show([below])
   expect(await listed()).toEqual(['Host', 'Front'])
   showPicture()
   await expect.poll(listed).toEqual(['Orvelle - Remote Menu', 'Host', 'Front'])
@@ -58,14 +59,25 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
   // Whatever comes in front of the window covers its menus too.
   user(`windowactivate --sync ${front!.id}`)
   await expect.poll(listed).toEqual(['Front', 'Orvelle - Remote Menu', 'Host'])
-  // At the lower edge of the screen, the menu moves up, but leaves the window's controls free.
+  // They keep their place beside a window that is moved, and are put onto the screen when they change.
   user(`windowactivate --sync ${host!.id} windowmove --sync ${host!.id} 300 700`)
-  await expect.poll(async () => (await menuBounds())?.y).toBe(900 - place.height)
-  input.length = 0
+  const hostNow = async () => (await list.read()).find(({ title }) => title === 'Host')!
+  const gap = async () => ((await menuBounds())?.y ?? 0) - (await hostNow()).bounds.y
+  await expect.poll(async () => (await hostNow()).bounds.y).toBeGreaterThan(600)
+  await expect.poll(gap).toBe(height)
+  const submenu = { id: 8, x: 0.75, y: 2, width: 0.25, height: 1 }
+  const [shown, besideIt] = await menus.show([below, submenu])
+  expect(besideIt!.shown.y - shown!.shown.y).toBeCloseTo(1)
+  await menus.show([below])
+  await expect.poll(async () => (await menuBounds())!.y + place.height).toBe((await hostNow()).frame.y)
+
+  // One without room anywhere else leaves the window's controls free.
+  await menus.show([{ ...below, height: 7 }])
   const across = 305 + width / 2
-  user(`mousemove ${across} 710 click 1`)
+  input.length = 0
+  user(`mousemove ${across} ${(await hostNow()).bounds.y + 5} click 1`)
   await expect.poll(listed).toEqual(['Orvelle - Remote Menu', 'Host', 'Front'])
-  user(`mousemove ${across} 760 click 1`)
+  user(`mousemove ${across} ${(await hostNow()).bounds.y + 60} click 1`)
   await expect.poll(() => input).toMatchObject([{ 1: true }, { 1: false }])
   // A window that was hidden gets another frame from the window manager.
   user(`windowunmap --sync ${host!.id}`)

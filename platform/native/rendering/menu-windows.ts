@@ -1,7 +1,7 @@
 import type { Display, Point, Rectangle } from 'electron'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import { matchingDisplay } from '@orvelle/shell/screen/nearest-display.ts'
+import { matchingDisplay, overlapOf } from '@orvelle/shell/screen/nearest-display.ts'
 import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { describeWindow, type ListedWindow } from '../windows/describe-window.ts'
@@ -29,8 +29,10 @@ export interface ShownMenu extends Menu {
   shown: Rectangle
 }
 
-interface MenuWindow extends ShownMenu {
+interface MenuWindow extends Menu {
   window: number
+  /** Decided when the menus change. When the host moves, they only follow it: whoever asked for them knows this place. */
+  shown?: Rectangle | undefined
   isDrawn: boolean
   endDrawing(): void
 }
@@ -83,10 +85,12 @@ export class MenuWindows {
   /** Shows these menus and no others, from back to front. */
   async show(menus: readonly Menu[]): Promise<ShownMenu[]> {
     for (const former of this.#menus) if (!menus.some(({ id }) => id === former.id)) this.#close(former)
-    const opened = menus.map((menu) => ({ ...(this.#find(menu.id) ?? this.#create(menu.id)), ...menu }))
+    const opened = menus.map((menu): MenuWindow => {
+      return { ...(this.#find(menu.id) ?? this.#create(menu.id)), ...menu, shown: undefined }
+    })
     this.#menus = opened
     await this.#place()
-    return menus.map((menu, index) => ({ ...menu, shown: opened[index]!.shown }))
+    return menus.map((menu, index) => ({ ...menu, shown: opened[index]!.shown ?? menu }))
   }
 
   /** Call it when there is something else to draw. */
@@ -118,8 +122,7 @@ export class MenuWindows {
     const { ButtonPress, ButtonRelease, PointerMotion } = client.eventMask as Record<string, number>
     // A press that nobody selects would go on to the desktop.
     this.#x.watch(window, ButtonPress! | ButtonRelease! | PointerMotion!, (event) => this.#hear(window, event))
-    const shown = { x: 0, y: 0, width: 0, height: 0 }
-    return { window, shown, isDrawn: false, endDrawing: this.#draw(id, window) }
+    return { window, isDrawn: false, endDrawing: this.#draw(id, window) }
   }
 
   #draw(id: number, window: number): () => void {
@@ -155,38 +158,44 @@ export class MenuWindows {
       width: bounds.width - insets.left - insets.right,
       height: bounds.height - insets.top - insets.bottom,
     })
-    const controls = [[0, 0, frame.width, picture.y - frame.y]]
+    const controls = { ...frame, height: picture.y - frame.y }
+    if (this.#menus.some(({ shown }) => !shown)) this.#arrange(displays, controls)
     let sibling = top
     for (const menu of this.#menus) {
-      const wanted = {
-        x: Math.round(picture.x + menu.x * picture.width),
-        y: Math.round(picture.y + menu.y * picture.height),
-        width: Math.round(menu.width * picture.width),
-        height: Math.round(menu.height * picture.height),
-      }
-      const place = moveInto(matchingDisplay(wanted, displays).workArea, wanted)
-      const { x, y } = this.#positionOf(place)
-      menu.shown = { x, y, width: place.width / picture.width, height: place.height / picture.height }
-      client.ConfigureWindow(menu.window, {
-        ...place,
-        x: place.x - border,
-        y: place.y - border,
-        sibling,
-        stackMode: above,
-      })
+      const place = this.#onScreen(menu.shown!)
+      const [x, y] = [place.x - border, place.y - border]
+      client.ConfigureWindow(menu.window, { ...place, x, y, sibling, stackMode: above })
       // The user must always reach the host's controls, whatever a member calls a menu.
       shape.Mask(shape.Op.Set, shape.Kind.Bounding, menu.window, 0, 0, 0)
-      shape.Rectangles(
-        shape.Op.Subtract,
-        shape.Kind.Bounding,
-        menu.window,
-        frame.x - place.x,
-        frame.y - place.y,
-        controls,
-      )
+      const hidden = [[controls.x - place.x, controls.y - place.y, controls.width, controls.height]]
+      shape.Rectangles(shape.Op.Subtract, shape.Kind.Bounding, menu.window, 0, 0, hidden)
       if (isVisible && menu.isDrawn) client.MapWindow(menu.window)
       else client.UnmapWindow(menu.window)
       sibling = menu.window
+    }
+  }
+
+  /** Keeps the menus on the screen. One that opens from another stays beside it. */
+  #arrange(displays: readonly Display[], controls: Rectangle): void {
+    const moved = { x: 0, y: 0 }
+    for (const menu of this.#menus) {
+      const { x, y, ...size } = this.#onScreen(menu)
+      const wanted = { x: x + moved.x, y: y + moved.y, ...size }
+      const place = placeOn(matchingDisplay(wanted, displays).workArea, wanted, controls)
+      moved.x = place.x - x
+      moved.y = place.y - y
+      const { width, height } = this.#picture
+      menu.shown = { ...this.#positionOf(place), width: place.width / width, height: place.height / height }
+    }
+  }
+
+  #onScreen({ x, y, width, height }: Rectangle): Rectangle {
+    const picture = this.#picture
+    return {
+      x: Math.round(picture.x + x * picture.width),
+      y: Math.round(picture.y + y * picture.height),
+      width: Math.round(width * picture.width),
+      height: Math.round(height * picture.height),
     }
   }
 
@@ -217,10 +226,13 @@ export class MenuWindows {
 }
 
 /** The end of a menu that lies beyond the screen could not be used, and the sharer's screen may be larger than ours. */
-function moveInto(area: Rectangle, wanted: Rectangle): Rectangle {
+function placeOn(area: Rectangle, wanted: Rectangle, controls: Rectangle): Rectangle {
   const width = Math.max(1, Math.min(wanted.width, area.width))
   const height = Math.max(1, Math.min(wanted.height, area.height))
   const x = Math.max(area.x, Math.min(wanted.x, area.x + area.width - width))
   const y = Math.max(area.y, Math.min(wanted.y, area.y + area.height - height))
-  return { x, y, width, height }
+  const place = { x, y, width, height }
+  const covered = overlapOf(place, controls)
+  const aboveControls = controls.y - height
+  return covered.width * covered.height > 0 && aboveControls >= area.y ? { ...place, y: aboveControls } : place
 }
