@@ -63,3 +63,13 @@ test('an older viewer gets the whole picture at once, and an older sharer is ask
   link.watch(() => {})
   expect(deliver(0).map(Number)).toEqual([0])
 })
+
+test('parts that still arrive when the other end has closed the channel are no longer answered', () => {
+  const { channels, deliver } = openChannel()
+  const link = new PictureLink({} as RTCPeerConnection)
+  link.accept(channels[0]!)
+  channels[1]!.send(Uint8Array.of(2, 0))
+  Object.assign(channels[0]!, { readyState: 'closed' })
+  deliver(1)
+  expect(deliver(0)).toEqual([])
+})

@@ -18,8 +18,8 @@ const unansweredParts = 6
 const partIntervalMs = 1
 /** Only a viewer who asks for whole pictures again and again makes so many wait. */
 const maxWaitingParts = 3000
-/** Well above the largest picture that members send. */
-const maxLength = 1_200_000
+/** Well above the number in the largest picture that members send. */
+const maxParts = 100
 
 /** Of all connections that haven't been closed. */
 const links = new Set<PictureLink>()
@@ -88,7 +88,7 @@ export class PictureLink {
   }
 
   tellShown(takenAt: number): void {
-    if (this.isOpen) this.#channel!.send(takenAt ? String(takenAt) : askInParts)
+    this.#tell(takenAt ? String(takenAt) : askInParts)
   }
 
   /** The listener replaces the former one. It is called at once if the other end has asked for pictures before. */
@@ -131,13 +131,23 @@ export class PictureLink {
     })
   }
 
+  /** Parts and answers still arrive after the channel has closed. */
+  #tell(message: string | Uint8Array<ArrayBuffer>): void {
+    if (!this.isOpen) return
+    try {
+      this.#channel!.send(message as string)
+    } catch (error) {
+      if (this.isOpen) throw error // The engine closes a channel on a thread of its own.
+    }
+  }
+
   #sendParts(): void {
     const limit = unansweredParts + (this.#quickestAnswerMs ?? 0) / partIntervalMs
     while (this.#unanswered.length < limit) {
       const part = this.#waiting.shift()
       if (!part) return
       if (part[0] === kinds.moreAfterAnswer) this.#unanswered.push(performance.now())
-      this.#channel?.send(part)
+      this.#tell(part)
     }
   }
 
@@ -149,9 +159,9 @@ export class PictureLink {
   }
 
   #collect(part: Uint8Array): void {
-    if (part[0] === kinds.moreAfterAnswer) this.#channel?.send(gotPart)
+    if (part[0] === kinds.moreAfterAnswer) this.#tell(gotPart)
     this.#parts.push(part.subarray(1))
-    if (part[0] !== kinds.last && this.#parts.reduce((sum, { length }) => sum + length, 0) < maxLength) return
+    if (part[0] !== kinds.last && this.#parts.length < maxParts) return
     const picture = new Uint8Array(Buffer.concat(this.#parts.splice(0)))
     this.#onPicture?.(picture.buffer)
   }
