@@ -5,6 +5,8 @@ import { sizesOfLogs, takeNewLines } from './watched-logs.ts'
 /** A slow application logs its next step later, but one that is stuck logs nothing new for so many looks. */
 const quietLooks = 45
 const lookIntervalMs = 1000
+/** A check keeps up to five processes busy, so a long wait checks more rarely. It gets at most a tenth longer by that. */
+const rarestCheckMs = 250
 /** No wait takes longer, whatever is logged. Playwright's waits know no other limit. */
 export const longestWaitMs = 180_000
 
@@ -20,13 +22,15 @@ export function until<Value>(
   intervalMs = 50,
 ): Promise<Truthy<Value>> {
   const isStuck = watchProgress()
+  const startedAt = performance.now()
   async function poll(): Promise<Truthy<Value>> {
     for (;;) {
       const isLast = isStuck()
       const value = await check()
       if (value) return value as Truthy<Value>
       if (isLast) throw new Error(`Waited in vain for ${awaited}: nothing new happens any more`)
-      await delay(intervalMs)
+      const aTenth = (performance.now() - startedAt) / 10
+      await delay(Math.max(intervalMs, Math.min(aTenth, rarestCheckMs)))
     }
   }
   return withTimeout(poll(), longestWaitMs, `Waited ${longestWaitMs / 1000} s in vain for ${awaited}`)
