@@ -17,7 +17,7 @@ function start(program: string, words: string[], stdio: StdioOptions) {
   return { child, succeeded: once(child, 'close').then(([code]) => code === 0) }
 }
 
-/** Begins a check that goes on beside the unit tests. Its output is printed by the returned function. */
+/** Begins a check that goes on beside the tests. Its output is printed by the returned function. */
 function check(title: string, program: string, ...words: string[]): () => Promise<void> {
   const { child, succeeded } = start(program, words, ['ignore', 'pipe', 'pipe'])
   const output = Promise.all([text(child.stdout!), text(child.stderr!)])
@@ -55,8 +55,8 @@ const checks = [
   check('Format', 'prettier', '--check', '--log-level', 'warn', '.'),
 ]
 await Promise.all([tests('Unit tests'), buildPages()])
-for (const printResult of checks) await printResult()
 await tests('End-to-end tests', '--config', 'e2e/vitest.config.ts')
+for (const printResult of checks) await printResult()
 
 console.log(`\n${passed} passed, ${failed} failed`)
 process.exitCode = failed === 0 ? 0 : 1
