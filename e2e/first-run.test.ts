@@ -11,10 +11,12 @@ import {
   USER_EMAIL_INPUT_ID,
   USER_SIGN_IN_PW_ID,
 } from '@orvelle/lib-components/element-ids.ts'
+import { standardJoinHost } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { findChromium } from '@orvelle/shell/engine/find-chromium.mjs'
 import { chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { addressOf, type Desk, openOffice, password } from './fixtures/office.ts'
+import { makeInvite } from './fixtures/services/invite.ts'
 import { expectErrors } from './logged-errors.ts'
 
 const unreachable = "We're unable to reach the Orvelle server"
@@ -105,11 +107,7 @@ test('a new user signs up, gets a first room, and finds it again after signing i
 test('people sign in through the Google and single sign-on pages, and follow an invitation', async () => {
   expectErrors('Error signing in with google.com')
   const office = await openOffice()
-  const [ann, desk] = await Promise.all([office.signedIn('Ann'), office.newDesk('Shared')])
-  const invite = await ann.person.do(
-    async (user) => (await services.mainMenu.generateInviteLink(await services.cloud.createOrvelle(user, 'Kitchen')))!,
-    ann.user,
-  )
+  const [desk, invite] = await Promise.all([office.newDesk('Shared'), makeInvite(office)])
   const { input, mainMenu } = desk
   const browser = await chromium.launch({ executablePath: findChromium() })
   onTestFinished(() => browser.close())
@@ -151,12 +149,12 @@ test('people sign in through the Google and single sign-on pages, and follow an 
   await input.click(byId(welcome, ONBOARDING_GOT_A_LINK_BUTTON_ID))
   await closed(welcome)
   await input.click(byId(mainMenu, JOIN_SHEET_INPUT_ID))
-  await input.type(byId(mainMenu, JOIN_SHEET_INPUT_ID), `${invite.link}\n`)
+  await input.type(byId(mainMenu, JOIN_SHEET_INPUT_ID), `https://${standardJoinHost}/Kitchen/${invite}\n`)
   await seesRoom(desk, 'Kitchen')
   await signOut(desk)
 
   // Carol's link comes before she has an account, and waits for her.
-  await desk.openLink(`orvelle://invite/Kitchen/${invite.id}`)
+  await desk.openLink(`orvelle://invite/Kitchen/${invite}`)
   await input.click(mainMenu.getByText('Continue with Tolvane'))
   await createAccount('/tolvane/', 'Carol')
   await input.dismiss('Orvelle invite')

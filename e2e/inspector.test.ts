@@ -6,6 +6,7 @@ import { shareWindows, startProgram } from './fixtures/meeting/desktop.ts'
 import { expectBackInMainMenu, expectInRecord } from './fixtures/meeting/expectations.ts'
 import { openMeeting } from './fixtures/meeting/team.ts'
 import { type Desk, openOffice } from './fixtures/office.ts'
+import { makeInvite } from './fixtures/services/invite.ts'
 import { startUpdateServer } from './fixtures/update-server.ts'
 import { expectErrors } from './logged-errors.ts'
 
@@ -120,14 +121,9 @@ test("the inspector's settings reach the other processes, and it comes back as i
   const office = await openOffice({ hasConference: true })
   const updates = await startUpdateServer({ '1.2.3.md': '# Old news', 'min-version-windows.txt': '1.0.0' })
   const env = { ORVELLE_UPDATE_SERVER_URL: updates }
-  const [ann, bob] = await Promise.all([office.signedIn('Ann', { env }), office.signedIn('Bob')])
+  const [ann, invite] = await Promise.all([office.signedIn('Ann', { env }), makeInvite(office)])
   const inspector = await openInspector(ann, ann.mainMenu.getByLabel('Profile menu'))
   await ann.input.click(button(inspector, 'misc'))
-
-  const invite = await bob.person.do(
-    async (user) => services.mainMenu.generateInviteLink(await services.cloud.createOrvelle(user, 'Garden')),
-    bob.user,
-  )
 
   for (const [name, key] of [
     ['Reset Pairshell', 'ov-date-of-first-shared-pairshell'],
@@ -175,8 +171,8 @@ test("the inspector's settings reach the other processes, and it comes back as i
   await expect.poll(() => reopened.getByLabel('log level').inputValue()).toBe('3')
 
   await restarted.mainMenu.getByLabel('Profile menu').waitFor()
-  await reopened.getByLabel('Apply invite').fill(`orvelle://invite/Garden/${invite!.id}`)
+  await reopened.getByLabel('Apply invite').fill(`orvelle://invite/Kitchen/${invite}`)
   await reopened.getByLabel('Apply invite').press('Enter')
   await restarted.input.dismiss('Orvelle invite')
-  await (await restarted.application.page('gallery')).getByRole('heading', { name: 'Garden' }).waitFor()
+  await (await restarted.application.page('gallery')).getByRole('heading', { name: 'Kitchen' }).waitFor()
 })

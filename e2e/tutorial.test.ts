@@ -3,14 +3,16 @@ import { expect, test } from 'vitest'
 import { shownWindow, windowsTitled } from './fixtures/meeting/desktop.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { PairWindow } from './fixtures/meeting/pair-window.ts'
-import { gatherTeam } from './fixtures/meeting/team.ts'
-import { openOffice } from './fixtures/office.ts'
+import { sharedTeam } from './fixtures/meeting/shared-team.ts'
 
 const title = 'Orvelle - Tutorial'
-const newUser = {
+
+/** Both are new users. Each is led through the tutorial once. */
+const { members, room } = await sharedTeam(['Ann', 'Bob'], {
   profile: { showTour: true },
   settings: { hasSeenOnboardingTooltips: false, hasSeenBTFTooltip: false },
-}
+})
+const [ann, bob] = members
 
 const press = ({ input }: Member, page: Page, name: string) =>
   input.click(page.getByRole('button', { name, exact: true }))
@@ -54,10 +56,6 @@ async function play({ input }: Member, game: Page, cells: string[]): Promise<voi
 }
 
 test('a new user shares the tutorial window, wins, loses and draws against Vexa, and ends the tutorial', async () => {
-  const {
-    members: [ann],
-    room,
-  } = await gatherTeam(await openOffice({ hasConference: true }), ['Ann'], newUser)
   const session = await ann.join(room)
   const game = await openTutorial(ann, session)
 
@@ -92,27 +90,24 @@ test('a new user shares the tutorial window, wins, loses and draws against Vexa,
   await session.locator('#sharing-bot-user').waitFor({ state: 'detached' })
   await session.getByText('Choose larger video layout').waitFor()
   expect(await ann.person.do(() => services.mainMenu.getUserProfile())).toMatchObject({ showTour: false })
+  await ann.leave()
 })
 
 test("a teammate takes Vexa's place through the pair window", async () => {
-  const {
-    members: [ann, bob],
-    room,
-  } = await gatherTeam(await openOffice({ hasConference: true }), ['Ann', 'Bob'], newUser)
-  const session = await ann.join(room)
-  const game = await openTutorial(ann, session)
-  await press(ann, game, 'Share Window')
-  await play(ann, game, ['2-2'])
+  const session = await bob.join(room)
+  const game = await openTutorial(bob, session)
+  await press(bob, game, 'Share Window')
+  await play(bob, game, ['2-2'])
   await expectPieces(game, 3)
 
   const company = session.getByText('It looks like you have company.').waitFor()
-  const bobsSession = await bob.join(room)
+  const annsSession = await ann.join(room)
   await company
   await session.locator('#sharing-bot-user').waitFor({ state: 'detached' })
-  await bobsSession.getByText('Click to bring shared windows to the front').filter({ visible: true }).waitFor()
-  await ann.input.click(cell(game, '0-1'))
+  await annsSession.getByText('Click to bring shared windows to the front').filter({ visible: true }).waitFor()
+  await bob.input.click(cell(game, '0-1'))
 
-  const pair = await PairWindow.find(bob, 'Ann - Orvelle')
+  const pair = await PairWindow.find(ann, 'Bob - Orvelle')
   await pair.chooseMode('Control')
   const centre = await cell(game, '1-1').evaluate((element) => {
     const { x, y, width, height } = element.getBoundingClientRect()
@@ -122,6 +117,6 @@ test("a teammate takes Vexa's place through the pair window", async () => {
   await game.getByLabel('Row 2, column 2: O').waitFor()
   await expectPieces(game, 5)
 
-  await press(ann, game, 'Close')
-  await expect.poll(() => windowsTitled(bob, 'Orvelle - Remote Window')).toEqual([])
+  await press(bob, game, 'Close')
+  await expect.poll(() => windowsTitled(ann, 'Orvelle - Remote Window')).toEqual([])
 })
