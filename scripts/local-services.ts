@@ -16,13 +16,14 @@ export function startLocalServices(settings: InstallationSettings): void {
   const findCloud = async () => {
     const { find, readyLine } = localCloud(folder, cloudPort)
     const running = await find()
-    if (running) console.log(readyLine)
+    // As the service would: the console is quiet, and its log mustn't hold the key to the mails.
+    if (running) process.stdout.write(`${readyLine}\n`)
     return running
   }
   void keepService(findCloud, 'cloud', `--folder=${folder}`, `--port=${cloudPort}`, `--conference=${conference}`)
   if (conferenceUrl || conferencePort === 0) return
   const keyFile = path.join(folder, 'conference.key')
-  const findConference = async () => findServer('127.0.0.1', conferencePort, readFileSync(keyFile, 'utf8').trim())
+  const findConference = async () => findServer(conferencePort, readFileSync(keyFile, 'utf8').trim())
   void keepService(findConference, 'conference', `--key-file=${keyFile}`, `--port=${conferencePort}`)
 }
 

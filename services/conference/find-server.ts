@@ -1,41 +1,12 @@
-import { createHmac, randomUUID } from 'node:crypto'
-import { once } from 'node:events'
+import { createHmac } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { get } from '@orvelle/lib-base/node-http.ts'
+import { findRunningServer } from '@orvelle/services-common/find-running-server.ts'
 
 const proofOf = (key: string, question: string) =>
   createHmac('sha256', key).update(`conference-server ${question}`).digest('hex')
 
-/**
- * Finds the server that runs at this address with the same key. Returns undefined if the port is free. `ended` resolves
- * when that server exits.
- */
-export async function findServer(
-  host: string,
-  port: number,
-  key: string,
-): Promise<{ ended: Promise<void> } | undefined> {
-  const question = randomUUID()
-  const request = get(`http://${host}:${port}/who-is-there?question=${question}`)
-  let answer: IncomingMessage
-  let proof: Buffer
-  try {
-    ;[answer] = (await once(request, 'response')) as [IncomingMessage]
-    ;[proof] = (await once(answer, 'data')) as [Buffer]
-  } catch (error) {
-    if (['ECONNREFUSED', 'ECONNRESET'].includes(String((error as NodeJS.ErrnoException).code))) return undefined
-    throw error
-  }
-  if (proof.toString() !== proofOf(key, question)) {
-    request.destroy()
-    throw new Error(`port ${port} belongs to another program, or to a server with another key`)
-  }
-  const ended = new Promise<void>((resolve) => {
-    answer.resume().on('error', () => undefined)
-    answer.on('close', resolve)
-  })
-  return { ended }
-}
+/** Finds the server that runs on this port with the same key. */
+export const findServer = (port: number, key: string) => findRunningServer(port, (question) => proofOf(key, question))
 
 /** Proves that this server has the key, and keeps the response open until the server exits. */
 export function answerWhoIsThere({ url = '' }: IncomingMessage, response: ServerResponse, key: string): boolean {

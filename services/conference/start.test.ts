@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -57,8 +58,13 @@ test('a client that resets a refused upgrade does not end the server', async () 
   ann.socket.close()
 })
 
-test('a server with another key is refused', async () => {
+test('a port that belongs to somebody else is named', async () => {
   const port = await findFreePort()
   await start(port, 'key')
   expect((await start(port, 'another')).says).toContain(`port ${port} belongs to another program`)
+
+  const [otherPort, other] = [await findFreePort(), createServer((_request, response) => response.end())]
+  other.listen(otherPort, '127.0.0.1')
+  onTestFinished(() => void other.close())
+  expect((await start(otherPort, 'key')).says).toContain(`port ${otherPort} belongs to another program`)
 })

@@ -44,7 +44,7 @@ async function run(): Promise<void> {
   const key = await readKey(keyFile)
   await runSharedServer({
     readyLine: `Conference server ready at http://${host}:${port}`,
-    find: () => findServer(host, port, key),
+    find: () => findServer(port, key),
     serve: (announce, released) => serve(key, announce, released),
     isTaken: (error) => (error as NodeJS.ErrnoException).code === 'EADDRINUSE',
   })
