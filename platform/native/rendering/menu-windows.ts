@@ -31,7 +31,7 @@ export interface ShownMenu extends Menu {
 
 interface MenuWindow extends Menu {
   window: number
-  /** Decided when the menus change. When the host moves, they only follow it: whoever asked for them knows this place. */
+  /** Decided by `show`. When the host moves, they only follow it: whoever asked for them knows this place. */
   shown?: Rectangle | undefined
   isDrawn: boolean
   endDrawing(): void
@@ -227,8 +227,9 @@ export class MenuWindows {
 
 /** The end of a menu that lies beyond the screen could not be used, and the sharer's screen may be larger than ours. */
 function placeOn(area: Rectangle, wanted: Rectangle, controls: Rectangle): Rectangle {
-  const width = Math.max(1, Math.min(wanted.width, area.width))
-  const height = Math.max(1, Math.min(wanted.height, area.height))
+  const scale = Math.min(1, area.width / wanted.width, area.height / wanted.height)
+  const width = Math.max(1, Math.round(scale * wanted.width))
+  const height = Math.max(1, Math.round(scale * wanted.height))
   const x = Math.max(area.x, Math.min(wanted.x, area.x + area.width - width))
   const y = Math.max(area.y, Math.min(wanted.y, area.y + area.height - height))
   const place = { x, y, width, height }

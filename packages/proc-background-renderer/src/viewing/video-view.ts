@@ -79,13 +79,18 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
 
     let openMenus: WindowData['menus']
     let menus: SurfaceView['menus']
-    async function showMenus(latest: WindowData): Promise<void> {
-      if (isEqual(latest.menus, openMenus)) return
-      openMenus = latest.menus
+    async function showMenus(): Promise<void> {
       const showing = conferences.showMenus(window.ids.bwId, openMenus ?? [], ownTransport().ownId!)
       menus = await logger.warnIfFails('Failed to show the menus of a shared window', showing)
     }
-    void showMenus(record)
+    function followMenus(latest: WindowData): void {
+      if (isEqual(latest.menus, openMenus)) return
+      openMenus = latest.menus
+      void showMenus()
+    }
+    followMenus(record)
+    // They may now reach beyond the screen.
+    scope.on(window, 'done-moving', () => openMenus && void showMenus())
 
     return {
       window,
@@ -98,7 +103,7 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
       update(latest) {
         notify('browser-url-change', latest.browserUrl ?? null)
         showPause(latest)
-        void showMenus(latest)
+        followMenus(latest)
         size.follow(toRect(latest))
       },
     }
