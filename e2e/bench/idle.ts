@@ -6,8 +6,8 @@ import { Application, findProcesses } from '../application.ts'
 import { launchOffice } from '../fixtures/office.ts'
 import { resourcesOf } from './resources.ts'
 
-/** The work that follows a start ends in this time. */
-const settleMs = 45_000
+/** The work that follows a start ends in this time. Chromium's last is an account of the memory, after a minute. */
+const settleMs = 120_000
 const measuredMs = 60_000
 
 /** A signed-in user's open Main Menu with all its processes and both local services, against one bare window. */

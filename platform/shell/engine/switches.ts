@@ -26,6 +26,8 @@ const disabledFeatures = [
   // In each process a thread wakes up regularly to look for hung threads, and reports them to nobody.
   'EnableHangWatcher',
   'EnableHangWatcherOnGpuProcess',
+  // Every four seconds each process looks for freed memory to give back, a fiftieth of what all of them hold.
+  'PartitionAllocMemoryReclaimer',
 ]
 
 /** The shell's Chromium switches. The application adds its own. */
