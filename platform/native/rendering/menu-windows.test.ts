@@ -1,7 +1,8 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
-import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { expect, onTestFinished, test } from 'vitest'
+import { settled } from '../pictures/picture-display.ts'
 import { WindowList } from '../windows/window-list.ts'
 import { MenuWindows } from './menu-windows.ts'
 
@@ -25,12 +26,14 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
   const pictureHeight = height - barHeight
   const input: unknown[] = []
   let showPicture = () => {}
+  let existsForOthers: Promise<unknown> | undefined
   const menus = await MenuWindows.open(
     {
       window: host!.id,
       insets: () => ({ top: barHeight, left: 0, bottom: 0, right: 0 }),
       color: 0,
-      draw: (_id, _window, onDrawn) => {
+      draw: (_id, window, onDrawn) => {
+        existsForOthers = ask((answer) => x.client.GetWindowAttributes(window, answer))
         showPicture = onDrawn
         return () => {}
       },
@@ -45,7 +48,12 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
 
   // Drawn before it is shown
   const below = { id: 7, x: 0.5, y: 1, width: 0.25, height: 2 }
-  await menus.show([below])
+  x.client.GrabServer() // The display is busy with somebody else.
+  const showing = menus.show([below])
+  await settled(x)
+  x.client.UngrabServer()
+  await showing
+  await existsForOthers
   expect(await listed()).toEqual(['Host', 'Front'])
   showPicture()
   await expect.poll(listed).toEqual(['Orvelle - Remote Menu', 'Host', 'Front'])
@@ -54,7 +62,16 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
 
   user(`mousemove ${place.x} ${place.y + pictureHeight} click 1 click 5`)
   const position = { x: 0.5, y: 2 }
-  await expect.poll(() => input).toEqual([[1, true, position], [1, false, position], { x: 0, y: 120 }])
+  await expect.poll(() => input.splice(0)).toEqual([[1, true, position], [1, false, position], { x: 0, y: 120 }])
+  user('mousedown 1 mousedown 3 mouseup 3 mouseup 1')
+  await expect
+    .poll(() => input.map((event) => (event as unknown[]).slice(0, 2)))
+    .toEqual([
+      [1, true],
+      [3, true],
+      [3, false],
+      [1, false],
+    ])
 
   // Whatever comes in front of the window covers its menus too.
   user(`windowactivate --sync ${front!.id}`)

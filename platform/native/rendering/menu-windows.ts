@@ -34,7 +34,7 @@ interface MenuWindow extends Menu {
   /** Decided by `show`. When the host moves, they only follow it: whoever asked for them knows this place. */
   shown?: Rectangle | undefined
   isDrawn: boolean
-  endDrawing(): void
+  endDrawing?: () => void
 }
 
 /** The window over which the menus lie. */
@@ -66,7 +66,8 @@ export class MenuWindows {
   #menus: MenuWindow[] = []
   /** Where the host's picture lies on the screen. */
   #picture: Rectangle = { x: 0, y: 0, width: 1, height: 1 }
-  #press: { window: number; button: number; position: Point } | undefined
+  /** By button: where on which menu it is down. */
+  readonly #presses = new Map<number, { window: number; position: Point }>()
 
   private constructor(x: XDisplay, host: MenuHost) {
     const { StructureNotify, SubstructureNotify } = x.client.eventMask as Record<string, number>
@@ -86,31 +87,31 @@ export class MenuWindows {
   async show(menus: readonly Menu[]): Promise<ShownMenu[]> {
     for (const former of this.#menus) if (!menus.some(({ id }) => id === former.id)) this.#close(former)
     const opened = menus.map((menu): MenuWindow => {
-      return { ...(this.#find(menu.id) ?? this.#create(menu.id)), ...menu, shown: undefined }
+      const former = this.#menus.find(({ id }) => id === menu.id)
+      return Object.assign(former ?? this.#create(), menu, { shown: undefined })
     })
     this.#menus = opened
     await this.#place()
+    // They are drawn over another connection, for which a busy display may make them later than for this one.
+    for (const menu of opened) if (this.#menus.includes(menu)) menu.endDrawing ??= this.#draw(menu)
     return menus.map((menu, index) => ({ ...menu, shown: opened[index]!.shown ?? menu }))
   }
 
   /** Call it when there is something else to draw. */
   redraw(): void {
     for (const menu of this.#menus) {
-      menu.endDrawing()
-      menu.endDrawing = this.#draw(menu.id, menu.window)
+      menu.endDrawing?.()
+      menu.endDrawing &&= this.#draw(menu)
     }
   }
 
   end(): void {
-    for (const menu of this.#menus.splice(0)) this.#close(menu)
+    for (const menu of this.#menus) this.#close(menu)
+    this.#menus = []
     this.#scope.end()
   }
 
-  #find(id: number): MenuWindow | undefined {
-    return this.#menus.find((menu) => menu.id === id)
-  }
-
-  #create(id: number): Omit<MenuWindow, keyof Menu> {
+  #create(): Omit<MenuWindow, keyof Menu> {
     const { client, root } = this.#x
     const window = client.AllocID()
     client.CreateWindow(window, root, 0, 0, 1, 1, border, 0, 0, 0, {
@@ -122,20 +123,19 @@ export class MenuWindows {
     const { ButtonPress, ButtonRelease, PointerMotion } = client.eventMask as Record<string, number>
     // A press that nobody selects would go on to the desktop.
     this.#x.watch(window, ButtonPress! | ButtonRelease! | PointerMotion!, (event) => this.#hear(window, event))
-    return { window, isDrawn: false, endDrawing: this.#draw(id, window) }
+    return { window, isDrawn: false }
   }
 
-  #draw(id: number, window: number): () => void {
-    return this.#host.draw(id, window, () => {
-      const menu = this.#find(id)
-      if (menu) menu.isDrawn = true
+  #draw(menu: MenuWindow): () => void {
+    return this.#host.draw(menu.id, menu.window, () => {
+      menu.isDrawn = true
       void this.#place()
     })
   }
 
   #close({ window, endDrawing }: MenuWindow): void {
-    endDrawing()
-    if (this.#press?.window === window) this.#release(this.#press.position)
+    endDrawing?.()
+    for (const [button, press] of this.#presses) if (press.window === window) this.#release(button, press.position)
     this.#x.client.DestroyWindow(window)
   }
 
@@ -208,20 +208,20 @@ export class MenuWindows {
     const position = this.#positionOf({ x: rootx, y: rooty })
     const turn = wheelTurns[button - firstWheelButton]
     if (name === 'MotionNotify') {
-      if (this.#press) this.#press.position = position
-      this.#host.onMove(this.#press?.button ?? 0, position)
+      for (const press of this.#presses.values()) press.position = position
+      const [held = 0] = this.#presses.keys()
+      this.#host.onMove(held, position)
     } else if (turn) {
       if (name === 'ButtonPress')
         this.#host.onWheel({ x: turn.x * pixelsPerNotch, y: turn.y * pixelsPerNotch }, position)
     } else if (name === 'ButtonPress') {
-      this.#press = { window, button, position }
+      this.#presses.set(button, { window, position })
       this.#host.onButton(button, true, position)
-    } else if (name === 'ButtonRelease') this.#release(position)
+    } else if (name === 'ButtonRelease') this.#release(button, position)
   }
 
-  #release(position: Point): void {
-    if (this.#press) this.#host.onButton(this.#press.button, false, position)
-    this.#press = undefined
+  #release(button: number, position: Point): void {
+    if (this.#presses.delete(button)) this.#host.onButton(button, false, position)
   }
 }
 
