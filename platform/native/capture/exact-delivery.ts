@@ -11,17 +11,18 @@ const lateMs = 500
 /** A viewer who shows a late picture before this only had to wait for its processor, which the video would keep busier. */
 const hiccupMs = 1500
 /** The video shows a page sooner than a link that loses packets brings one without loss. On a narrow link it takes longer. */
-const slowMs = 1300
+const slowMs = 1000
 /** Smaller pictures say nothing about the time that a large one takes, and a single one may have met a hiccup. */
-const telltale = { bytes: 20_000, pictures: 2 }
+const telltale = { bytes: 40_000, pictures: 2 }
 /** So long must a picture stay the same before the video gives way again. */
 const restMs = 200
 
 interface PictureOnTheWay {
   takenAt: number
   sentAt: number
-  /** 0 if it had to wait for others. */
   bytes: number
+  /** Whether another large one was on the way. */
+  isBehind: boolean
 }
 
 /** One who takes pictures without loss. */
@@ -109,10 +110,10 @@ export class ExactDelivery {
         return viewer.keepsUp || this.#isResting(now)
       })
       for (const viewer of takers) {
-        const bytes = viewer.onTheWay.length === 0 ? packed.length : 0
+        const isBehind = viewer.onTheWay.some(({ bytes }) => bytes >= telltale.bytes)
         viewer.sent = picture
         viewer.lacks = noRows
-        viewer.onTheWay.push({ takenAt: picture.takenAt, sentAt: now, bytes })
+        viewer.onTheWay.push({ takenAt: picture.takenAt, sentAt: now, bytes: packed.length, isBehind })
       }
       return takers.length > 0 ? { packed, viewers: takers.map(({ name }) => name) } : []
     })
@@ -157,14 +158,15 @@ const newViewer = (name: string): Viewer => ({
 })
 
 /** How long a picture takes when nothing is in its way. */
-const expectedMs = ({ msPerByte }: Viewer, bytes: number) => Math.min(...msPerByte) * bytes
+const expectedMs = ({ msPerByte }: Viewer, bytes: number) =>
+  (bytes * msPerByte.reduce((sum, ms) => sum + ms, 0)) / msPerByte.length
 
-function noteAnswer(viewer: Viewer, { sentAt, bytes }: PictureOnTheWay): void {
+function noteAnswer(viewer: Viewer, { sentAt, bytes, isBehind }: PictureOnTheWay): void {
   const now = performance.now()
   const isInTime = now < sentAt + Math.max(hiccupMs, 2 * expectedMs(viewer, bytes))
   viewer.quickestMs = Math.min(viewer.quickestMs, now - sentAt)
   viewer.answeredAt = [...viewer.answeredAt, now].slice(-rememberedAnswers)
-  if (bytes >= telltale.bytes) {
+  if (bytes >= telltale.bytes && !isBehind) {
     viewer.msPerByte = [...viewer.msPerByte.slice(1), (now - sentAt - viewer.quickestMs) / bytes]
   }
   if (isInTime) viewer.keepsUp = true
