@@ -96,6 +96,16 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
   await expect.poll(listed).toEqual(['Orvelle - Remote Menu', 'Host', 'Front'])
   user(`mousemove ${across} ${(await hostNow()).bounds.y + 60} click 1`)
   await expect.poll(() => input).toMatchObject([{ 1: true }, { 1: false }])
+  // Neither does a member cover the whole screen.
+  const vast = { x: -3, y: -9, width: 9, height: 20 }
+  const all = await menus.show([
+    { id: 7, ...vast },
+    { id: 8, ...vast },
+  ])
+  const covered = all.map(({ shown }) => shown.width * width * shown.height * pictureHeight)
+  expect(covered[0]! + covered[1]!).toBeCloseTo((1600 * 900) / 2, -4)
+  await menus.show([below])
+
   // A window that was hidden gets another frame from the window manager.
   user(`windowunmap --sync ${host!.id}`)
   await expect.poll(menuBounds).toBeUndefined()

@@ -175,13 +175,20 @@ export class MenuWindows {
     }
   }
 
-  /** Keeps the menus on the screen. One that opens from another stays beside it. */
+  /**
+   * Keeps the menus on the screen. One that opens from another stays beside it. Together they cover at most half of it,
+   * whatever a member calls a menu: the user can then move the host until the menus lie beside what they hide.
+   */
   #arrange(displays: readonly Display[], controls: Rectangle): void {
     const moved = { x: 0, y: 0 }
+    let covered = 0
     for (const menu of this.#menus) {
       const { x, y, ...size } = this.#onScreen(menu)
       const wanted = { x: x + moved.x, y: y + moved.y, ...size }
-      const place = placeOn(matchingDisplay(wanted, displays).workArea, wanted, controls)
+      const { workArea } = matchingDisplay(wanted, displays)
+      const free = Math.max(0, (workArea.width * workArea.height) / 2 - covered)
+      const place = placeOn(workArea, wanted, Math.sqrt(free / (wanted.width * wanted.height)), controls)
+      covered += place.width * place.height
       moved.x = place.x - x
       moved.y = place.y - y
       const { width, height } = this.#picture
@@ -194,8 +201,8 @@ export class MenuWindows {
     return {
       x: Math.round(picture.x + x * picture.width),
       y: Math.round(picture.y + y * picture.height),
-      width: Math.round(width * picture.width),
-      height: Math.round(height * picture.height),
+      width: Math.max(1, Math.round(width * picture.width)),
+      height: Math.max(1, Math.round(height * picture.height)),
     }
   }
 
@@ -226,10 +233,10 @@ export class MenuWindows {
 }
 
 /** The end of a menu that lies beyond the screen could not be used, and the sharer's screen may be larger than ours. */
-function placeOn(area: Rectangle, wanted: Rectangle, controls: Rectangle): Rectangle {
-  const scale = Math.min(1, area.width / wanted.width, area.height / wanted.height)
-  const width = Math.max(1, Math.round(scale * wanted.width))
-  const height = Math.max(1, Math.round(scale * wanted.height))
+function placeOn(area: Rectangle, wanted: Rectangle, largestScale: number, controls: Rectangle): Rectangle {
+  const scale = Math.min(1, largestScale, area.width / wanted.width, area.height / wanted.height)
+  const width = Math.round(scale * wanted.width)
+  const height = Math.round(scale * wanted.height)
   const x = Math.max(area.x, Math.min(wanted.x, area.x + area.width - width))
   const y = Math.max(area.y, Math.min(wanted.y, area.y + area.height - height))
   const place = { x, y, width, height }
