@@ -34,8 +34,6 @@ interface X11Client {
   off(event: 'event', listener: (event: X11Event) => void): this
   require(extension: string, callback: X11Callback<any>): void
   terminate(): void
-  GrabServer(): void
-  UngrabServer(): void
   AllocID(): number
   ReleaseID(id: number): void
   InternAtom(onlyIfExists: boolean, name: string, callback: X11Callback<number>): void

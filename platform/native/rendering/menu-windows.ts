@@ -4,6 +4,7 @@ import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { matchingDisplay, overlapOf } from '@orvelle/shell/screen/nearest-display.ts'
 import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { settled } from '../pictures/picture-display.ts'
 import { describeWindow, type ListedWindow } from '../windows/describe-window.ts'
 import type { Insets } from './video-part.ts'
 
@@ -63,6 +64,8 @@ export class MenuWindows {
   readonly #host: MenuHost
   readonly #scope = new Scope()
   readonly #placing = new SerialTaskQueue()
+  /** Has yet to look at the host, so it also serves whatever happens until then. */
+  #nextPlacing: Promise<void> | undefined
   #menus: MenuWindow[] = []
   /** Where the host's picture lies on the screen. */
   #picture: Rectangle = { x: 0, y: 0, width: 1, height: 1 }
@@ -139,13 +142,15 @@ export class MenuWindows {
     this.#x.client.DestroyWindow(window)
   }
 
-  #place(): Promise<void> {
-    return this.#placing.add(async () => {
-      if (this.#menus.length === 0) return
+  async #place(): Promise<void> {
+    if (this.#menus.length === 0) return
+    await (this.#nextPlacing ??= this.#placing.add(async () => {
+      await settled(this.#x) // Each move of a window causes several events.
+      this.#nextPlacing = undefined
       const answers = [describeWindow(this.#x, this.#host.window), readDisplays(this.#x)] as const
       const [host, displays] = await Promise.all(answers).catch(() => [])
       if (host) this.#placeOver(host, displays)
-    })
+    }))
   }
 
   #placeOver({ bounds, frame, top, isVisible }: ListedWindow, displays: readonly Display[]): void {
