@@ -15,7 +15,9 @@ const [gotPart, askInParts] = ['got part', '+0']
  */
 const unansweredParts = 6
 /** On a long way there are more: one for each such time that an answer takes. */
-const partIntervalMs = 1
+const partIntervalMs = 2
+/** The viewer answers one part in so many: the engine can crash when it closes a channel on which something is just sent. */
+const partsPerAnswer = 3
 /** Only a viewer who asks for whole pictures again and again makes so many wait. */
 const maxWaitingParts = 3000
 /** Well above the number in the largest picture that members send. */
@@ -98,11 +100,11 @@ export class PictureLink {
   }
 
   send(picture: Uint8Array): void {
-    const more = this.#answersParts ? kinds.moreAfterAnswer : kinds.more
     for (let at = 0; at < picture.length; at += partLength) {
+      const isAnswered = this.#answersParts && (at / partLength) % partsPerAnswer === partsPerAnswer - 1
       const content = picture.subarray(at, at + partLength)
       const part = new Uint8Array(1 + content.length)
-      part[0] = at + partLength < picture.length ? more : kinds.last
+      part[0] = at + partLength >= picture.length ? kinds.last : isAnswered ? kinds.moreAfterAnswer : kinds.more
       part.set(content, 1)
       this.#waiting.push(part)
     }
@@ -143,7 +145,7 @@ export class PictureLink {
 
   #sendParts(): void {
     const limit = unansweredParts + (this.#quickestAnswerMs ?? 0) / partIntervalMs
-    while (this.#unanswered.length < limit) {
+    while ((this.#unanswered.length + 1) * partsPerAnswer <= limit) {
       const part = this.#waiting.shift()
       if (!part) return
       if (part[0] === kinds.moreAfterAnswer) this.#unanswered.push(performance.now())
