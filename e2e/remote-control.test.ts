@@ -144,11 +144,11 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
   await xdotool(bob, 'type', 'new')
   await expect.poll(saved, { interval: 500 }).toBe('new')
 
-  // "Undo", its first entry, by a click.
-  await editor.click(0.1, 0.3, 3)
+  // "Undo", its first entry, by a click. At the same place, it could be the second half of a double click.
+  await editor.click(0.2, 0.3, 3)
   const menu = await boundsOf(ann, await until('a menu', findMenu))
   const { x, y, width, height } = await boundsOf(ann, mousepad.id)
-  expect(Math.abs(menu.x - x - 0.1 * width)).toBeLessThan(20)
+  expect(Math.abs(menu.x - x - 0.2 * width)).toBeLessThan(20)
   const undo = [(menu.x + 120 - x) / width, (menu.y + 20 - y) / height] as const
   const isHighlighted = async () => (await editor.colourAt(...undo)) >> 16 < 128
   await expect
