@@ -111,8 +111,10 @@ export function registerChatHub(chat: ChatWindow): End {
       tell('chat', 'request-chat-session-stats')
     },
     'chat-page-subscribed'() {
-      const page = pages.chat()
-      if (page) chat.batches.pageSubscribed(page)
+      const window = chat.browserWindow
+      if (!window) return
+      tell('chat', 'chat-window-visibility', window.isVisible())
+      chat.batches.pageSubscribed(window.webContents)
     },
     'update-chat-badge-count'(count) {
       const page = pages.session()

@@ -154,6 +154,9 @@ export class ChatWindow {
       event.preventDefault()
       this.hide()
     })
+    for (const event of ['show', 'hide'] as const) {
+      window.on(event, () => window.webContents.send('chat-window-visibility', event === 'show'))
+    }
     window.once('closed', () => {
       if (this.#handle === handle) this.#handle = undefined
     })

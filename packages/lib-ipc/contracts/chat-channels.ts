@@ -76,6 +76,8 @@ export type PageMessages = {
     'chat-message-deleted': [deletion: RemoteDeletion]
     'chat-message-injected': [message: InjectedChatMessage]
     'request-chat-session-stats': []
+    /** Comes after the page has subscribed, and with each change. */
+    'chat-window-visibility': [isShown: boolean]
   }
   background: {
     'webrtc-file-transfer-metadata': [request: MetadataToSend]

@@ -34,7 +34,7 @@ function joinSession(orvelleId: string): void {
 }
 
 function subscribeToHub(scope: Scope, orvelleId: string): void {
-  const [conversation, inbox, statistics] = [useConversation(), useInbox(), useStatistics()]
+  const [conversation, desktop, inbox, statistics] = [useConversation(), useDesktop(), useInbox(), useStatistics()]
   const reportUnread = () => hub.send('update-chat-badge-count', conversation.unreadCount)
   scope.add(watch(() => conversation.unreadCount, reportUnread))
   scope.add(
@@ -56,6 +56,7 @@ function subscribeToHub(scope: Scope, orvelleId: string): void {
   scope.add(
     hub.on('chat-message-deleted', ({ messageId: id, from }) => inbox.takeChange({ kind: 'deletion', id, from })),
   )
+  scope.add(hub.on('chat-window-visibility', (isShown) => (desktop.isWindowShown = isShown)))
   hub.send('chat-page-subscribed')
 }
 

@@ -1,13 +1,14 @@
 import { useScope } from '@orvelle/lib-components/use-scope.ts'
-import { type Ref, ref } from 'vue'
+import { computed, type Ref, ref } from 'vue'
+import { useDesktop } from '../stores/desktop.ts'
 
-/** A hidden window counts as unfocused, even if it reports the focus. */
+/** A hidden window counts as unfocused, because its page may still report the focus. */
 export function useWindowFocus(): Readonly<Ref<boolean>> {
   const { signal } = useScope()
-  const read = () => document.hasFocus() && !document.hidden
-  const isFocused = ref(read())
-  for (const event of ['focus', 'blur', 'visibilitychange']) {
-    addEventListener(event, () => (isFocused.value = read()), { signal })
+  const desktop = useDesktop()
+  const hasFocus = ref(document.hasFocus())
+  for (const event of ['focus', 'blur']) {
+    addEventListener(event, () => (hasFocus.value = document.hasFocus()), { signal })
   }
-  return isFocused
+  return computed(() => hasFocus.value && desktop.isWindowShown)
 }

@@ -13,6 +13,7 @@ export const useDesktop = defineStore('desktop', () => {
   const notices = useNotices()
   /** Without it the page draws nothing. */
   const chatVisible = ref(true)
+  const isWindowShown = ref(true)
 
   async function hideWindow(): Promise<void> {
     void history.saveAll()
@@ -55,5 +56,5 @@ export const useDesktop = defineStore('desktop', () => {
       .catch(alertAs(() => `Failed to open link: ${address}`))
   }
 
-  return { chatVisible, hideWindow, openStorageFolder, openFileLocation, openFile, openLink }
+  return { chatVisible, isWindowShown, hideWindow, openStorageFolder, openFileLocation, openFile, openLink }
 })
