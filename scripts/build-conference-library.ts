@@ -22,7 +22,12 @@ async function bundle(outDir: string): Promise<void> {
     root: packageFolder,
     logLevel: 'warn',
     plugins: [adaptLibrary()],
-    resolve: { alias: { events: require.resolve('events/') } },
+    resolve: {
+      alias: {
+        events: require.resolve('events/'),
+        jquery: path.join(packageFolder, 'library/stanza-selection.ts'),
+      },
+    },
     define: { global: 'globalThis' },
     build: {
       outDir,
@@ -31,8 +36,6 @@ async function bundle(outDir: string): Promise<void> {
       minify: false, // The page build minifies it.
       license: { fileName: 'licences.md' },
       lib: { entry: path.join(libraryFolder, 'index.js'), formats: ['es'], fileName: () => 'client-library.js' },
-      // In the main process, XMLSerializer exists only on the emulated window.
-      rolldownOptions: { output: { banner: 'const { XMLSerializer } = window' } },
     },
   })
 }

@@ -1,8 +1,9 @@
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import * as webrtc from '@orvelle/webrtc/classes.ts'
-import { JSDOM } from 'jsdom'
+import { HttpRequest } from './http-request.ts'
 import { obtainDesktopStream } from './obtain-desktop-stream.ts'
 import { ProxiedWebSocket } from './proxied-websocket.ts'
+import { XmlDocument, XmlParser } from './xml-document.ts'
 
 const logger = rootLogger.namespace('dom-emulation')
 
@@ -11,22 +12,34 @@ const userAgent =
   'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) ' +
   'Orvelle/8.2.0 Chrome/130.0.6723.40 Electron/30.3.1 Safari/537.36'
 
-/** The main process's emulated `window`, with the globals that the client library expects of a page. */
+/** A page's storage that ends with the process. */
+class MemoryStorage {
+  readonly #items = new Map<string, string>()
+
+  getItem(name: string): string | null {
+    return this.#items.get(name) ?? null
+  }
+
+  setItem(name: string, value: unknown): void {
+    this.#items.set(name, String(value))
+  }
+
+  removeItem(name: string): void {
+    this.#items.delete(name)
+  }
+}
+
+/**
+ * The main process's emulated `window`, with the globals that the client library expects of a page. It offers no more
+ * than that, because every start of the application pays for it.
+ */
 export class EmulatedDom {
-  /** Only a page with an address has a storage, which the library asks for. */
-  readonly #dom = new JSDOM('', { url: 'http://localhost', contentType: 'text/html', includeNodeLocations: true })
+  readonly #document = Object.assign(new XmlDocument(), { referrer: '' })
+  readonly #window
 
   constructor() {
-    const { window } = this.#dom
-    const { document, navigator, XMLHttpRequest, DOMParser } = window
-    Object.defineProperty(document, 'referrer', { value: '', writable: true, configurable: true })
-    Object.defineProperty(navigator, 'userAgent', { value: userAgent })
-
-    // Other libraries take the document for a page's and try a canvas, which jsdom would log as an error.
-    window.HTMLCanvasElement.prototype.getContext = () => null
-
-    Object.defineProperty(globalThis, 'navigator', { value: navigator })
-    Object.assign(globalThis, { window, document, XMLHttpRequest, DOMParser })
+    const document = this.#document
+    const navigator = { userAgent, onLine: true }
     const shared = {
       ...webrtc,
       webkitRTCPeerConnection: webrtc.RTCPeerConnection,
@@ -35,15 +48,27 @@ export class EmulatedDom {
       useNWJSObtainStreamMethod: true,
       enableJitsiSDPMunging: true,
       WebSocket: ProxiedWebSocket,
+      XMLHttpRequest: HttpRequest,
+      DOMParser: XmlParser,
+      document,
     }
-    Object.assign(globalThis, shared)
-    Object.assign(window, shared, { JitsiMeetNW: { obtainDesktopStream } })
+    const { performance, crypto, URL, setTimeout, clearTimeout, setInterval, clearInterval } = globalThis
+    this.#window = Object.assign(new EventTarget(), shared, {
+      ...{ performance, crypto, URL, setTimeout, clearTimeout, setInterval, clearInterval },
+      navigator,
+      location: new URL('http://localhost'),
+      localStorage: new MemoryStorage(),
+      sessionStorage: new MemoryStorage(),
+      JitsiMeetNW: { obtainDesktopStream },
+    })
+    Object.defineProperty(globalThis, 'navigator', { value: navigator })
+    Object.assign(globalThis, shared, { window: this.#window })
   }
 
   /** Makes the emulated page look as if the conference server had served it. */
   moveTo(serverUrl: string): void {
     logger.info('Setting server URL', { serverUrl })
-    Object.assign(this.#dom.window.document, { referrer: serverUrl })
-    this.#dom.reconfigure({ url: serverUrl })
+    this.#document.referrer = serverUrl
+    this.#window.location = new URL(serverUrl)
   }
 }

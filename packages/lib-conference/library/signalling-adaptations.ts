@@ -19,6 +19,24 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       replace: 'require("@jitsi/js-utils/jitsi-local-storage")',
     },
   ],
+  'the emulated page of the main process offers all that is used': [
+    {
+      file: connection,
+      find: `        (0, jquery_1.default)(window).on(\`\${this.options.disableBeforeUnloadHandlers ? '' : 'beforeunload '}unload\`, ev => {
+            this.disconnect(ev).catch(() => {
+                // ignore errors in order to not brake the unload.
+            });
+        });`,
+      replace: `        const disconnect = ev => this.disconnect(ev).catch(() => {});
+        window.addEventListener('beforeunload', disconnect);
+        window.addEventListener('unload', disconnect);`,
+    },
+    {
+      file: 'modules/xmpp/JingleSessionPC.js',
+      find: 'elem[0] && elem[0].outerHTML',
+      replace: 'strophe_js_1.Strophe.serialize(elem[0])',
+    },
+  ],
   'lost connections are not resumed': [
     {
       file: 'modules/xmpp/XmppConnection.js',
