@@ -1,3 +1,6 @@
+// Chromium starts this page for the message with which the shell wakes the extension.
+chrome.runtime.onMessageExternal.addListener((_message, _sender, answer) => answer(true))
+
 // Chromium suspends an idle background page, after which no window could be created. An open port keeps it alive.
 chrome.runtime.onConnect.addListener(() => {})
 const frame = document.createElement('iframe')
