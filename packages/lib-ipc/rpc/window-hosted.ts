@@ -7,6 +7,17 @@ interface WindowHostedOptions<Service> extends TimeLimits<Service> {
   missingWindow?: string
 }
 
+/** The background process, which lives as long as the application. */
+const lastingNames = ['main', 'db']
+const lastingIds = new Map<string, number>()
+
+/** To ask for an id, a page stops until the main process has answered, so it asks for one that can't change only once. */
+function idOf(name: string): number | undefined {
+  const id = lastingIds.get(name) ?? getWebContentsRegistry().get(name)
+  if (id !== undefined && lastingNames.includes(name)) lastingIds.set(name, id)
+  return id
+}
+
 /** Returns the client factory for a service that is hosted by the window registered under `name`. */
 export function windowHosted<Service>(
   descriptor: ServiceDescriptor<Service>,
@@ -16,8 +27,8 @@ export function windowHosted<Service>(
     ...limits
   }: WindowHostedOptions<Service> = {},
 ): (registry?: Pick<WebContentsNames, 'get'>) => Client<Service> {
-  return (registry = getWebContentsRegistry()) => {
-    const targetWebContentsId = registry.get(name)
+  return (registry) => {
+    const targetWebContentsId = registry ? registry.get(name) : idOf(name)
     if (targetWebContentsId === undefined) throw new Error(missingWindow)
     return createProxy({ ...descriptor, targetWebContentsId }, limits)
   }
