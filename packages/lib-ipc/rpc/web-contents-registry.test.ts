@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { service } from './service-descriptor.ts'
 import { TestShell } from './test-shell.ts'
 import { WebContentsRegistry, WebContentsRegistryClient } from './web-contents-registry.ts'
@@ -28,6 +28,18 @@ test('keeps the names of windows for every process', () => {
     expect(page.sendSync('webcontents-registry', operation)).toBeUndefined()
   }
   expect(client.get('settings')).toBe(6)
+})
+
+test('a page asks for the background process once, and for other windows each time', () => {
+  const get = vi.fn((_channel: string, _operation: string, name: string) => (name === 'main' ? 4 : 5))
+  vi.stubGlobal('location', { href: 'http://orvelle.localhost/' })
+  vi.stubGlobal('ipcRenderer', { sendSync: get, on: () => {}, send: () => {} })
+  for (const name of ['main', 'gallery']) {
+    const client = windowHosted(service('names', {}), name)
+    client()
+    client()
+  }
+  expect(get.mock.calls.map(([, , name]) => name)).toEqual(['main', 'gallery', 'gallery'])
 })
 
 test('refuses to create a client of a service whose window is not registered', () => {
