@@ -44,7 +44,8 @@ class FakeDesktop {
 
   constructor() {
     const shell = new TestShell()
-    globalThis.ipcRenderer = shell.openWindow().ipcRenderer
+    const takesTraces = { invoke: async () => {} }
+    globalThis.ipcRenderer = Object.assign(shell.openWindow().ipcRenderer, takesTraces)
     this.registry.install(shell.ipcMain as unknown as IpcMain)
     const transport = new RenderTransport(shell.ipc)
 
