@@ -119,6 +119,8 @@ export class PictureRelay {
     const from = message.toString('latin1', 0, end)
     const content = new Uint8Array(message.subarray(end + 1)).buffer
     if (content.byteLength === lengths.come) {
+      // The server may have dropped a picture, and the later ones build on it.
+      this.#watched.get(from)?.(content)
       if (this.#watched.has(from)) this.#tellShown(from, 0)
     } else if (content.byteLength === lengths.gone) this.#viewers.delete(from)
     else if (content.byteLength === lengths.shown) {

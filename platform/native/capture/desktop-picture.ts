@@ -5,6 +5,7 @@ import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { arrangePicture, type Arrangement } from '../pictures/arrange-picture.ts'
 import type { PixelPicture } from '../pictures/exact-picture.ts'
+import { extendEdges } from '../pictures/extend-edges.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
 import { describeWindow } from '../windows/describe-window.ts'
@@ -26,6 +27,7 @@ export class DesktopPicture {
   #arrangement: Arrangement | undefined
   #views: View[] = []
   #shared: SharedPicture | undefined
+  #takenAt = 0
   #border: { wanted: [Rectangle, number]; window: DisplayBorder } | undefined
 
   constructor(display: PictureDisplay, request: CaptureRequest, onChange: () => void) {
@@ -67,9 +69,10 @@ export class DesktopPicture {
     this.awaitChange()
     this.#views.forEach((view, index) => drawView(this.#display, view, shared.id, places[index]!, scale))
     await shared.read()
+    extendEdges(shared.pixels, width, places)
     // This clock also goes on when a capture ends and another one begins. The machine's would outgrow 32 bits.
-    const takenAt = Math.floor(100 * process.uptime())
-    return { width, height, pixels: shared.pixels, places, takenAt }
+    this.#takenAt = Math.max(this.#takenAt + 1, Math.floor(100 * process.uptime()))
+    return { width, height, pixels: shared.pixels, places, takenAt: this.#takenAt }
   }
 
   async end(): Promise<void> {

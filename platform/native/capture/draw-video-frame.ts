@@ -1,6 +1,5 @@
 import { framePixels } from '../pictures/convert-colours.ts'
 import type { PixelPicture } from '../pictures/exact-picture.ts'
-import { extendEdges } from '../pictures/extend-edges.ts'
 import { writePlaces } from '../pictures/place-rows.ts'
 import { createVideoFrame, type VideoFrame } from '../pictures/video-frame.ts'
 
@@ -8,7 +7,6 @@ import { createVideoFrame, type VideoFrame } from '../pictures/video-frame.ts'
 export function drawVideoFrame(picture: PixelPicture, frame: VideoFrame): VideoFrame {
   const { width, height, pixels, places, takenAt } = picture
   const target = frame.width === width && frame.height === height ? frame : createVideoFrame(width, height)
-  extendEdges(pixels, width, places)
   framePixels(pixels, target)
   writePlaces(target, places, takenAt)
   return target

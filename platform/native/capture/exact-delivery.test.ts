@@ -46,7 +46,19 @@ test('a viewer gets pictures without loss on request, and the video while they c
   expect([send(fourth), delivery.isEnough]).toEqual([['Bob'], true])
 })
 
-test('a slow viewer gets fewer pictures and holds up nobody', () => {
+test('a viewer who asks for whole pictures again and again gets only some', () => {
+  const { delivery, send } = deliverTo('Bob')
+  const sent = Array.from({ length: 30 }, () => {
+    vi.advanceTimersByTime(100)
+    delivery.noteShown('Bob', 0)
+    return send(first).length
+  })
+  expect(sent.reduce((sum, count) => sum + count)).toBeLessThan(5)
+  vi.advanceTimersByTime(1000)
+  expect(send(first)).toEqual(['Bob'])
+})
+
+test('a slow viewer gets fewer pictures and holds up nobody', async () => {
   const { delivery, send } = deliverTo('Bob', 'Carl', 'Dora')
   for (const name of ['Bob', 'Carl']) delivery.noteShown(name, 0)
   const seen = pictures.map((picture) => {
@@ -58,6 +70,11 @@ test('a slow viewer gets fewer pictures and holds up nobody', () => {
   delivery.noteShown('Carl', second.takenAt)
   expect(send(fourth)).toEqual(['Carl'])
   expect(delivery.isEnough).toBe(false) // Dora's application doesn't know such pictures.
+  for (const picture of [first, second]) send(picture)
+  const onRoom = vi.fn()
+  void delivery.room().then(onRoom)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(onRoom).toHaveBeenCalled()
   delivery.setReceivers(['Bob', 'Carl'])
   expect(delivery.isEnough).toBe(true)
 })

@@ -14,6 +14,8 @@ const hiccupMs = 1500
 const slowMs = 1000
 /** Smaller pictures say nothing about the time that a large one takes, and a single one may have met a hiccup. */
 const telltale = { bytes: 40_000, pictures: 2 }
+/** Nobody needs so many whole pictures in a second, and each can be as large as a page. */
+const mostWhole = 3
 /** So long must a picture stay the same before the video gives way again. */
 const restMs = 200
 
@@ -28,6 +30,8 @@ interface PictureOnTheWay {
 /** One who takes pictures without loss. */
 interface Viewer {
   name: string
+  /** When it last asked for a whole picture. */
+  askedAt: number[]
   /** Otherwise it sees the video until the picture rests. */
   keepsUp: boolean
   /** The last picture that it was sent. */
@@ -78,14 +82,13 @@ export class ExactDelivery {
       const shown = viewer.onTheWay.findLast((picture) => picture.takenAt <= takenAt)
       viewer.onTheWay = viewer.onTheWay.filter((picture) => picture.takenAt > takenAt)
       if (shown) noteAnswer(viewer, shown)
-    } else this.#receivers.set(name, newViewer(name))
+    } else this.#receivers.set(name, newViewer(name, [...(viewer?.askedAt ?? []), performance.now()].slice(-mostWhole)))
     this.#onShown()
   }
 
-  /** Waits until somebody can take the next picture, but not for those who are too slow. */
+  /** Waits until somebody can take the next picture. Those who see the video always can. */
   async room(): Promise<void> {
-    const following = this.#viewers.filter(({ keepsUp }) => keepsUp)
-    if (following.length === 0 || following.some(hasRoom)) return
+    if (!this.isEnough || this.#viewers.some(hasRoom)) return
     const shown = new Promise<void>((resolve) => (this.#onShown = resolve))
     await Promise.race([shown, sleep(lateMs)])
   }
@@ -125,6 +128,7 @@ export class ExactDelivery {
 
   #isDue(viewer: Viewer, now: number, mustProve: boolean): boolean {
     const [oldest] = viewer.onTheWay
+    if (!viewer.sent && viewer.askedAt.length === mostWhole && now < viewer.askedAt[0]! + 1000) return false
     const hasNewest = viewer.sent === this.#newest
     if (viewer.keepsUp ? hasNewest && !mustProve : (hasNewest && oldest) || !this.#isResting(now)) return false
     const isLate = oldest !== undefined && now > oldest.sentAt + lateMs
@@ -146,8 +150,9 @@ export class ExactDelivery {
   }
 }
 
-const newViewer = (name: string): Viewer => ({
+const newViewer = (name: string, askedAt: number[]): Viewer => ({
   name,
+  askedAt,
   keepsUp: true,
   sent: undefined,
   lacks: allRows,

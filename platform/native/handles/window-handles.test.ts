@@ -62,6 +62,13 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   expect(await colourAt(rest.x + 5, rest.y - 10)).toBe(blue)
   // A press that slides off the button is taken back.
   user(`mousemove ${rest.x + 5} ${rest.y - 10} mousedown 1 mousemove ${rest.x + 5} ${rest.y} mouseup 1`)
+  // On a slow machine the handle has gone by now, until the pointer moves again.
+  const isStillThere = async () => {
+    if ((await colourAt(rest.x + 5, rest.y - 10)) === blue) return true
+    user(`mousemove ${rest.x} ${rest.y} mousemove ${rest.x + 5} ${rest.y}`)
+    return false
+  }
+  await expect.poll(isStillThere, { interval: 1000 }).toBe(true)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   user(`mousemove ${rest.x + 5} ${rest.y - 10} click 1`)
   await expect.poll(() => onClick.mock.calls).toEqual([[back!.id, 'Ask']])

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
+import { drawVideoFrame } from '../capture/draw-video-frame.ts'
 import { PicturePacker } from '../capture/picture-packer.ts'
 import { PictureUnpacker } from '../rendering/picture-unpacker.ts'
 import type { PixelPicture } from './exact-picture.ts'
+import { createVideoFrame } from './video-frame.ts'
 
 const [width, height] = [640, 40]
 
@@ -57,7 +59,15 @@ test('a picture of a window that no display can have is refused', () => {
 })
 
 test('a change is refused without the picture that it belongs to', () => {
-  const pack = startPacking()
-  pack(page)
-  expect(new PictureUnpacker().unpack(pack(typed)!.buffer)).toBeUndefined()
+  const [pack, unpacker] = [startPacking(), new PictureUnpacker()]
+  unpacker.unpack(pack(page)!.buffer)
+  unpacker.unpack(new ArrayBuffer()) // The way has dropped one.
+  expect(unpacker.unpack(pack(typed)!.buffer)).toBeUndefined()
+  expect(unpacker.unpack(startPacking()(enlarged)!.buffer)).toMatchObject(enlarged)
+})
+
+test('the video of a picture leaves its pixels alone, which the next one is compared with', () => {
+  const before = page.pixels.slice()
+  drawVideoFrame(page, createVideoFrame(0, 0))
+  expect(page.pixels).toEqual(before)
 })

@@ -33,7 +33,7 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
       insets: () => ({ top: barHeight, left: 0, bottom: 0, right: 0 }),
       color: 0,
       draw: (_id, window, onDrawn) => {
-        existsForOthers = ask((answer) => x.client.GetWindowAttributes(window, answer))
+        existsForOthers ??= ask((answer) => x.client.GetWindowAttributes(window, answer))
         showPicture = onDrawn
         return () => {}
       },

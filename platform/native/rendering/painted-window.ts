@@ -71,6 +71,10 @@ export class PaintedWindow {
     return new PaintedWindow(display, part, visual)
   }
 
+  get pixelCount(): number {
+    return this.#picture?.pixels.length ?? 0
+  }
+
   setInsets(insets: Insets): void {
     this.#insets = insets
     this.#place()

@@ -14,11 +14,19 @@ export interface UnpackedPicture extends PixelPicture {
 
 /** Puts together what a member's `PicturePacker` has taken apart. */
 export class PictureUnpacker {
-  /** The newest picture. */
+  /** The newest picture, unless one after it is missing. */
   picture: UnpackedPicture | undefined
+  #count = 0
 
-  /** Returns nothing for a picture that builds on one that we don't have, and for what isn't a picture. */
+  /**
+   * Returns nothing for a picture that builds on one that we don't have, and for what isn't a picture. Then only a whole
+   * one helps.
+   */
   unpack(bytes: ArrayBuffer): UnpackedPicture | undefined {
+    return (this.picture = this.#renew(bytes))
+  }
+
+  #renew(bytes: ArrayBuffer): UnpackedPicture | undefined {
     const next = readExactPicture(bytes)
     if (!next) return undefined
     const { packed, top, rows, ...picture } = next
@@ -29,8 +37,7 @@ export class PictureUnpacker {
     if (!changed) return undefined
     const pixels = former?.pixels ?? new Uint32Array(width * height)
     changed.copy(bytesOfRows({ width, pixels }, top, rows))
-    const number = (this.picture?.number ?? 0) + 1
-    return (this.picture = { ...picture, pixels, number, changed: { top, end: top + rows } })
+    return { ...picture, pixels, number: ++this.#count, changed: { top, end: top + rows } }
   }
 }
 

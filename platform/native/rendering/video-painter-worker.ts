@@ -1,6 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { openPictureDisplay } from '../pictures/picture-display.ts'
+import { maxPixels } from '../pictures/exact-picture.ts'
 import type { Place } from '../pictures/place.ts'
 import { readPlaces, readTakenAt } from '../pictures/place-rows.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
@@ -12,6 +13,8 @@ import type { VideoPart } from './video-part.ts'
 const port = parentPort!
 const display = await openPictureDisplay(workerData as string)
 const windows = new Map<number, PaintedWindow>()
+/** The windows of an honest member have room beside each other in one picture. Their sizes follow it one by one. */
+const heldPixels = 2 * maxPixels
 let parts: readonly VideoPart[] = []
 const exact = new PictureUnpacker()
 /** When the newest frame on the screen was taken. An exact picture that comes later than the video of the next is old. */
@@ -74,10 +77,15 @@ async function paint(
   for (const part of wanted) {
     const place = places.find(({ id }) => id === part.remoteId)
     const window = windows.get(part.host)
-    if (!place || !window || part.isPaused) continue
+    if (!place || !window || part.isPaused || !hasMemoryFor(window, place)) continue
     if (await unlessGone(part, () => window.paint(picture, place))) painted.push(part.host)
   }
   return painted
+}
+
+function hasMemoryFor(window: PaintedWindow, { width, height }: Place): boolean {
+  const others = [...windows.values()].filter((other) => other !== window)
+  return others.reduce((sum, { pixelCount }) => sum + pixelCount, width * height) <= heldPixels
 }
 
 const answer = (message: PaintAnswer) => port.postMessage(message)
