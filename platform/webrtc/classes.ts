@@ -32,6 +32,17 @@ export class RTCPeerConnection extends wrtc.RTCPeerConnection {
     return Reflect.apply(super.createOffer, this, values) as Promise<RTCSessionDescriptionInit & void>
   }
 
+  /**
+   * From now on, `localDescription` is what was set. The engine adds the candidates to its own copy on another thread, and
+   * crashes a process that reads that one just then.
+   */
+  override async setLocalDescription(description: RTCSessionDescriptionInit, ...callbacks: unknown[]): Promise<void> {
+    const set = super.setLocalDescription as (...values: unknown[]) => Promise<void>
+    await set.call(this, description, ...callbacks)
+    const { _pc: engine } = this as unknown as { _pc: object }
+    Object.defineProperty(engine, 'localDescription', { value: description, configurable: true })
+  }
+
   override setRemoteDescription(description: RTCSessionDescriptionInit, ...callbacks: unknown[]): Promise<void> {
     const sdp = withVideoBitrate(description.sdp ?? '', videoEncoding.current.bitrate)
     const set = super.setRemoteDescription as (...values: unknown[]) => Promise<void>
@@ -59,8 +70,7 @@ export class RTCPeerConnection extends wrtc.RTCPeerConnection {
   }
 
   override close(): void {
-    this.#pictures.end()
-    super.close()
+    this.#pictures.end(() => super.close())
   }
 
   startRtcEventLogging(path: string): void {

@@ -21,17 +21,22 @@ function openChannel() {
   return { channels, deliver }
 }
 
-const picture = Uint8Array.from({ length: 500_000 }, (_, index) => index % 251)
-
-test('a busy viewer gets no more of a picture than its system keeps, and in the end the whole', () => {
-  vi.useFakeTimers() // On a long way, more would be in flight.
-  onTestFinished(() => void vi.useRealTimers())
+function openLinks() {
   const { channels, deliver } = openChannel()
   const [sharer, viewer] = channels.map((channel) => {
     const link = new PictureLink({} as RTCPeerConnection)
     link.accept(channel)
     return link
   }) as [PictureLink, PictureLink]
+  return { sharer, viewer, deliver }
+}
+
+const picture = Uint8Array.from({ length: 500_000 }, (_, index) => index % 251)
+
+test('a busy viewer gets no more of a picture than its system keeps, and in the end the whole', () => {
+  vi.useFakeTimers() // On a long way, more would be in flight.
+  onTestFinished(() => void vi.useRealTimers())
+  const { sharer, viewer, deliver } = openLinks()
   const onShown = vi.fn()
   const onPicture = vi.fn()
   sharer.listen(onShown)
@@ -64,12 +69,30 @@ test('an older viewer gets the whole picture at once, and an older sharer is ask
   expect(deliver(0).map(Number)).toEqual([0])
 })
 
-test('parts that still arrive when the other end has closed the channel are no longer answered', () => {
-  const { channels, deliver } = openChannel()
-  const link = new PictureLink({} as RTCPeerConnection)
-  link.accept(channels[0]!)
-  channels[1]!.send(Uint8Array.of(2, 0))
-  Object.assign(channels[0]!, { readyState: 'closed' })
+test.each(['sharer', 'viewer'] as const)('when the %s closes the connection, neither end sends any more', (closing) => {
+  const { sharer, viewer, deliver } = openLinks()
+  const deliverAll = () => [deliver(0), deliver(1)]
+  viewer.watch(() => {})
   deliver(1)
-  expect(deliver(0)).toEqual([])
+  sharer.send(picture)
+  const close = vi.fn(() => expect(deliverAll()).toEqual([[], []]))
+  const link = { sharer, viewer }[closing]
+  link.end(close)
+  expect(close).not.toHaveBeenCalled()
+  while (deliverAll().some(({ length }) => length > 0));
+  expect(close).toHaveBeenCalledOnce()
+  sharer.send(picture)
+  viewer.tellShown(1)
+  expect(deliverAll()).toEqual([[], []])
+})
+
+test('a connection whose other end no longer answers is closed all the same', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const link = new PictureLink({} as RTCPeerConnection)
+  link.accept(openChannel().channels[0]!)
+  const close = vi.fn()
+  link.end(close)
+  vi.runAllTimers()
+  expect(close).toHaveBeenCalledOnce()
 })

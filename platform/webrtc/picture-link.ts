@@ -5,8 +5,8 @@ import { exactPictureFormat } from '@orvelle/native/pictures/exact-picture.ts'
  * the other end confirms those. So larger parts would take twice as long over a long way. Smaller ones cost more work.
  */
 const partLength = 11_599
-/** The first byte of a part. */
-const kinds = { more: 0, last: 1, moreAfterAnswer: 2 }
+/** The first byte of a part. One of the kind `end` is the last that an end of the channel sends. Older members ignore it. */
+const kinds = { more: 0, last: 1, moreAfterAnswer: 2, end: 3 }
 /** How a viewer answers a part, and asks for a whole picture in such parts. To older sharers that is a plain 0. */
 const [gotPart, askInParts] = ['got part', '+0']
 /**
@@ -16,8 +16,10 @@ const [gotPart, askInParts] = ['got part', '+0']
 const unansweredParts = 6
 /** On a long way there are more: one for each such time that an answer takes. */
 const partIntervalMs = 2
-/** The viewer answers one part in so many: the engine can crash when it closes a channel on which something is just sent. */
+/** The viewer answers one part in so many, because each answer costs both ends about as much work as a part. */
 const partsPerAnswer = 3
+/** So long the other end may take to hear that we close the connection. The engine repeats a lost packet after a second. */
+const farewellLimitMs = 3000
 /** Only a viewer who asks for whole pictures again and again makes so many wait. */
 const maxWaitingParts = 3000
 /** Well above the number in the largest picture that members send. */
@@ -37,6 +39,9 @@ type ShownListener = (takenAt: number) => void
 export class PictureLink {
   readonly #connection: RTCPeerConnection
   #channel: RTCDataChannel | undefined
+  /** Whether both ends still send. The channel's own state isn't asked: that takes as long as sending, and can crash like it. */
+  #isOpen = false
+  #onQuiet: (() => void) | undefined
   #isWatched = false
   #onShown: ShownListener | undefined
   #onPicture: ((picture: ArrayBuffer) => void) | undefined
@@ -64,7 +69,7 @@ export class PictureLink {
   }
 
   get isOpen(): boolean {
-    return this.#channel?.readyState === 'open'
+    return this.#isOpen
   }
 
   noteReceived(track: MediaStreamTrack): void {
@@ -109,21 +114,35 @@ export class PictureLink {
       this.#waiting.push(part)
     }
     this.#sendParts()
-    if (this.#waiting.length > maxWaitingParts) this.#channel?.close()
+    if (this.#waiting.length > maxWaitingParts) this.#stopSending()
   }
 
-  end(): void {
+  /**
+   * Calls back once neither end sends any more, or the other one doesn't answer. Close the connection only then: the engine
+   * closes the channel at the other end on a thread of its own, and crashes a process that is just sending on it.
+   */
+  end(onQuiet: () => void): void {
     links.delete(this)
+    if (!this.#isOpen) return onQuiet()
+    this.#onQuiet = onQuiet
+    setTimeout(() => this.#noteEnd(), farewellLimitMs)
+    this.#stopSending()
   }
 
   #use(channel: RTCDataChannel): void {
     this.#channel = channel
     channel.binaryType = 'arraybuffer'
-    const ask = () => {
+    const onOpen = () => {
+      this.#isOpen = true
       if (this.#onPicture) this.tellShown(0)
     }
-    channel.addEventListener('open', ask)
-    ask() // The other end's channel may have opened before we hear of it.
+    // The other end's channel may have opened before we hear of it.
+    if (channel.readyState === 'open') onOpen()
+    else channel.addEventListener('open', onOpen)
+    channel.addEventListener('close', () => {
+      this.#isOpen = false
+      this.#noteEnd()
+    })
     channel.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (typeof data !== 'string') return this.#collect(new Uint8Array(data))
       if (data === gotPart) return this.#noteAnswer()
@@ -133,14 +152,27 @@ export class PictureLink {
     })
   }
 
-  /** Parts and answers still arrive after the channel has closed. */
   #tell(message: string | Uint8Array<ArrayBuffer>): void {
-    if (!this.isOpen) return
+    if (!this.#isOpen) return
     try {
       this.#channel!.send(message as string)
     } catch (error) {
-      if (this.isOpen) throw error // The engine closes a channel on a thread of its own.
+      // We hear later than the engine that the channel has closed.
+      if ((error as DOMException).name !== 'InvalidStateError') throw error
     }
+  }
+
+  #stopSending(): void {
+    this.#tell(Uint8Array.of(kinds.end))
+    this.#isOpen = false
+    this.#waiting = []
+  }
+
+  #noteEnd(): void {
+    this.#stopSending()
+    const onQuiet = this.#onQuiet
+    this.#onQuiet = undefined
+    onQuiet?.()
   }
 
   #sendParts(): void {
@@ -161,6 +193,7 @@ export class PictureLink {
   }
 
   #collect(part: Uint8Array): void {
+    if (part[0] === kinds.end) return this.#noteEnd()
     if (part[0] === kinds.moreAfterAnswer) this.#tell(gotPart)
     this.#parts.push(part.subarray(1))
     if (part[0] !== kinds.last && this.#parts.length < maxParts) return

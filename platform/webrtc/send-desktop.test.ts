@@ -29,11 +29,12 @@ test('the capture knows who is to see it, over a direct connection and over the 
   expect(receivers()).toEqual(['Bob', 'Carl'])
 
   const direct = connect()
-  direct.accept(Object.assign(new EventTarget(), { label: exactPictureFormat, readyState: 'open' }) as RTCDataChannel)
+  const channel = { label: exactPictureFormat, readyState: 'open', send: vi.fn() }
+  direct.accept(Object.assign(new EventTarget(), channel) as unknown as RTCDataChannel)
   expect(receivers()).toEqual(['direct', 'Bob', 'Carl'])
-  server.end()
+  server.end(vi.fn())
   expect(receivers()).toEqual(['direct'])
-  direct.end()
+  direct.end(vi.fn())
   relay.end()
   expect(receivers()).toEqual([])
 })
