@@ -101,7 +101,8 @@ test('a session window that crashes takes its session along, also at any point o
 })
 
 test('a member whose machine stands still for a moment stays, and after a while is gone and comes back', async () => {
-  expectErrors(...brokenConnection)
+  // What the processes were just asking each other runs out of time while they stand still.
+  expectErrors(...brokenConnection, 'Failed to update gallery view')
   await meet()
   bob.signal('SIGSTOP')
   await expectPerceived(ann, [])
