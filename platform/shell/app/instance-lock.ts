@@ -37,10 +37,13 @@ export class InstanceLock {
     }
   }
 
-  /** Returns false if another instance holds the folder. */
+  /**
+   * Returns false if another instance holds the folder. Of several starts at the same moment one always gets it: an
+   * exclusive transaction, which takes several locks one after the other, would let two starts block each other.
+   */
   take(): boolean {
     try {
-      this.#lock.exec('BEGIN EXCLUSIVE')
+      this.#lock.exec('BEGIN IMMEDIATE')
       return true
     } catch (error) {
       if ((error as { errcode?: number }).errcode === databaseIsLocked) return false
