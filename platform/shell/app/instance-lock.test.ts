@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { InstanceLock, type SecondInstance } from './instance-lock.ts'
 
@@ -14,13 +15,17 @@ function temporaryFolder(): string {
 test('one instance holds a folder and receives the command lines of later ones until it exits', async () => {
   const folder = temporaryFolder()
   const [first, second] = [new InstanceLock(folder), new InstanceLock(folder)]
+  const message = (link: string) => ({ argv: ['orvelle', link], workingDirectory: '/tmp', additionalData: null })
+  second.tell(message('ov://an-earlier-run'))
+  await sleep(2)
   expect(first.take()).toBe(true)
-  const heard = new Promise<SecondInstance>((resolve) => first.listen(resolve))
-
   expect(second.take()).toBe(false)
-  const instance = { argv: ['orvelle', 'ov://join?x=ä'], workingDirectory: '/tmp', additionalData: null }
-  second.tell(instance)
-  expect(await heard).toEqual(instance)
+  second.tell(message('ov://before-it-listens'))
+  const heard: SecondInstance[] = []
+  first.listen((instance) => heard.push(instance))
+  await expect.poll(() => heard).toEqual([message('ov://before-it-listens')])
+  second.tell(message('ov://join?x=ä'))
+  await expect.poll(() => heard[1]).toEqual(message('ov://join?x=ä'))
 
   first.release()
   expect(second.take()).toBe(true)

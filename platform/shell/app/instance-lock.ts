@@ -24,6 +24,7 @@ export class InstanceLock {
   readonly #folder: string
   readonly #inbox: string
   readonly #lock: DatabaseSync
+  #takenAt = 0
   #watcher: FSWatcher | undefined
 
   constructor(userData: string) {
@@ -42,6 +43,7 @@ export class InstanceLock {
    * exclusive transaction, which takes several locks one after the other, would let two starts block each other.
    */
   take(): boolean {
+    this.#takenAt = Date.now()
     try {
       this.#lock.exec('BEGIN IMMEDIATE')
       return true
@@ -57,23 +59,24 @@ export class InstanceLock {
   }
 
   listen(onSecondInstance: (instance: SecondInstance) => void): void {
-    const messages = () => readdirSync(this.#inbox).filter((name) => name.endsWith('.json'))
-    for (const name of messages()) rmSync(path.join(this.#inbox, name)) // Left over from an earlier run.
-    this.#watcher = watch(this.#inbox, () => {
-      for (const name of messages()) {
+    const readMessages = () => {
+      for (const name of readdirSync(this.#inbox).filter((name) => name.endsWith('.json'))) {
         const file = path.join(this.#inbox, name)
-        const instance = JSON.parse(readFileSync(file, 'utf8')) as SecondInstance
+        const { sentAt, ...instance } = JSON.parse(readFileSync(file, 'utf8')) as SecondInstance & { sentAt: number }
         rmSync(file)
-        onSecondInstance(instance)
+        const isLeftOver = sentAt < this.#takenAt // An earlier run ended before it had read this one.
+        if (!isLeftOver) onSecondInstance(instance)
       }
-    })
+    }
+    this.#watcher = watch(this.#inbox, readMessages)
     this.#watcher.unref()
+    setImmediate(readMessages) // A start at the same moment may have been faster with its message.
   }
 
   /** Passes a command line to the instance that holds the folder. */
   tell(instance: SecondInstance): void {
     const file = path.join(this.#inbox, `${process.pid}-${Date.now()}`)
-    writeFileSync(file, JSON.stringify(instance), { mode: 0o600 })
+    writeFileSync(file, JSON.stringify({ ...instance, sentAt: Date.now() }), { mode: 0o600 })
     renameSync(file, `${file}.json`) // The watcher must not see a half-written file.
   }
 }
