@@ -4,6 +4,7 @@ import { CONTINUE_WITH_EMAIL_ID, ORVELLE_LIST_ID } from '@orvelle/lib-components
 import { ORVELLE_VERSION } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { type Desk, openOffice } from './fixtures/office.ts'
+import { startLocalCloud } from './fixtures/services/local-cloud.ts'
 import { startUpdateServer } from './fixtures/update-server.ts'
 import { expectErrors } from './logged-errors.ts'
 
@@ -39,13 +40,8 @@ test('the start waits for the network, and quits when none comes', async () => {
   expect(await desk.application.ended).toBe(0)
 })
 
-test('a start shows release notes once, survives a missing cloud, and stops at a required update', async () => {
-  expectErrors(
-    unreachable,
-    'Failed to start the Main Menu',
-    'Could not reach Cloud Firestore',
-    'ERR_CONNECTION_REFUSED',
-  )
+test('a start shows release notes once, outlasts a missing cloud, and stops at a required update', async () => {
+  expectErrors(unreachable, 'Could not reach Cloud Firestore', 'ERR_CONNECTION_REFUSED')
   const files = {
     'min-version-windows.txt': '1.0.0',
     [`${ORVELLE_VERSION}.md`]: '# News\n[More](https://example.com/more) or [a program](//host/a.exe)',
@@ -54,7 +50,8 @@ test('a start shows release notes once, survives a missing cloud, and stops at a
     ORVELLE_UPDATE_SERVER_URL: await startUpdateServer(files),
     ORVELLE_UPDATES_PAGE_URL: 'https://example.com/whats-new',
   }
-  let ann: Desk = await (await openOffice()).signedIn('Ann', { env })
+  const office = await openOffice()
+  let ann: Desk = await office.signedIn('Ann', { env })
   const seesRoomList = () => ann.input.pointAt(ann.mainMenu.locator(`#${ORVELLE_LIST_ID}`))
   for (const text of ['More', 'a program', 'Sounds good']) {
     await ann.input.click(ann.mainMenu.getByText(text, { exact: true }))
@@ -62,15 +59,19 @@ test('a start shows release notes once, survives a missing cloud, and stops at a
   await seesRoomList()
   await expect.poll(ann.openedAddress).toBe('https://example.com/more')
 
-  // Without the cloud the user is told so and stays signed in for the next start.
-  ann = await ann.restart({ env: { ORVELLE_CLOUD_PORT: '0' } })
+  // Without the cloud the user is told so, and goes on as soon as it answers.
+  const { cloudPort: port } = office
+  const ports = JSON.stringify({ auth: port, firestore: port, database: port, functions: port, storage: port })
+  await office.cloud.kill()
+  // An instance that knows of a local cloud would start it.
+  ann = await ann.restart({ env: { ...env, ORVELLE_CLOUD_PORT: '0', ORVELLE_FIREBASE_EMULATOR_PORTS: ports } })
   await ann.input.dismiss(unreachable)
-  await ann.input.pointAt(ann.mainMenu.locator(`#${CONTINUE_WITH_EMAIL_ID}`))
-  ann = await ann.restart({ env })
+  await ann.input.pointAt(ann.mainMenu.getByText('Work side by side'))
+  onTestFinished((await startLocalCloud(office.servicesFolder, port)).kill)
   await seesRoomList()
 
   files['min-version-windows.txt'] = '999.0.0'
-  ann = await ann.restart()
+  ann = await ann.restart({ env })
   await ann.input.click(ann.mainMenu.getByText("Learn what's new"))
   await expect.poll(() => ann.openedAddress()).toContain('/whats-new')
   expect(await ann.person.do(() => services.mainMenu.getUserProfile())).toBeNull()

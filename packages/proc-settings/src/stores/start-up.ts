@@ -1,4 +1,5 @@
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { STARTUP_NETWORK_INTERVAL, STARTUP_NETWORK_TIMEOUT } from '@orvelle/lib-ipc/helpers/app-constants.ts'
@@ -20,6 +21,9 @@ import { useUpdates } from './updates.ts'
 const splashHoldMs = 2000
 const fastStartMs = 200
 const probeStepMs = 200
+const cloudRetryMs = 1000
+/** The SDK's code of a read that has not reached the cloud. */
+const unreachableCode = 'unavailable'
 const unreachable = {
   title: "We're unable to reach the Orvelle server",
   content: 'Please check your internet connection and try again. Please contact support if this issue persists.',
@@ -90,7 +94,7 @@ async function setUpAccount(signedIn?: UserProfile): Promise<void> {
     'Failed to apply the keyboard shortcut setting',
     preferences.applyInitialKeyboardShortcutSetting(),
   )
-  const profile = signedIn ?? (await auth().detectLoggedInUser())
+  const profile = signedIn ?? (await detectLoggedInUser())
   if (!profile) return
 
   useFirstRun().setInitialOnboardingState(profile)
@@ -102,6 +106,27 @@ async function setUpAccount(signedIn?: UserProfile): Promise<void> {
   useSubscriptions().enableUserPresence(profile)
   // After a crash of this window, a session may be running.
   if (preferences.getJoinLastOrvelleOnLaunch() && !(await useSession().findActiveOrvelle())) await joinLastOrvelle()
+}
+
+/** Nobody who is signed in can do anything without the cloud, so they stay on the splash until it answers. */
+async function detectLoggedInUser(): Promise<UserProfile | null> {
+  const ask = async () => {
+    try {
+      return { profile: await auth().detectLoggedInUser() }
+    } catch (error) {
+      if ((error as { code?: unknown }).code !== unreachableCode) throw error
+      return undefined
+    }
+  }
+  const answer = await ask()
+  if (answer) return answer.profile
+
+  logger.warn('The cloud is unreachable while starting app. Retrying...')
+  void useNavigation().showWindow()
+  const waiting = new Scope()
+  waiting.after(STARTUP_NETWORK_TIMEOUT, () => showErrorBox(unreachable.title, unreachable.content))
+  const { profile } = await pollUntil(ask, Infinity, cloudRetryMs).finally(() => waiting.end())
+  return profile
 }
 
 async function joinLastOrvelle(): Promise<void> {

@@ -24,9 +24,9 @@ import {
   signOut,
   type User,
 } from 'firebase/auth'
-import { Timestamp, type Unsubscribe } from 'firebase/firestore'
+import { disableNetwork, enableNetwork, Timestamp, type Unsubscribe } from 'firebase/firestore'
 import type { RemoteConfigService } from '../configuration/remote-config-service.ts'
-import { auth } from '../firebase-app.ts'
+import { auth, firestore } from '../firebase-app.ts'
 import { followEmailVerification } from './email-verification.ts'
 import { ExternalSignIn } from './external-sign-in.ts'
 import { loginMethodAmong } from './login-method.ts'
@@ -74,7 +74,14 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
   /** Returns the user who is still signed in from the last run. */
   async detectLoggedInUser(): Promise<UserProfile | null> {
     await auth.authStateReady()
-    return this.#publishProfile(auth.currentUser && (await ensureUserProfile(auth.currentUser)))
+    try {
+      return this.#publishProfile(auth.currentUser && (await ensureUserProfile(auth.currentUser)))
+    } catch (error) {
+      // After failures the SDK pauses for up to a minute. This ends the pause, for the caller's next try.
+      await disableNetwork(firestore)
+      await enableNetwork(firestore)
+      throw error
+    }
   }
 
   async signInWithEmail(email: string, password: string): Promise<UserProfile> {
