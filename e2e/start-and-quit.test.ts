@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -236,4 +237,20 @@ test('with invalid settings the application shows an error and exits once it is 
   await hands.press('Enter')
   await application.logged('The app will exit')
   expect(await application.ended).toBe(1)
+})
+
+test('when Chromium fails, the desktop shows the error', async () => {
+  expectErrors('failed to start', "The error box can't be shown", "The desktop can't show the error either")
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'])
+  onTestFinished(() => void bus.kill())
+  const env = { DBUS_SESSION_BUS_ADDRESS: String((await once(bus.stdout, 'data'))[0]).trim() }
+  const monitor = spawn('dbus-monitor', ["member='Notify'"], { env: { ...process.env, ...env } })
+  onTestFinished(() => void monitor.kill())
+  let notifications = ''
+  monitor.stdout.on('data', (text) => (notifications += text))
+  await once(monitor.stdout, 'data') // It tells of its own connection.
+
+  const application = await Application.start({ ...screen, env: { ...env, ORVELLE_CHROMIUM: '/bin/false' } })
+  expect(await application.ended).toBe(1)
+  await expect.poll(() => notifications).toContain('The application has failed to start. Chromium (/bin/false) ended')
 })

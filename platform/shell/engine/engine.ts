@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { pagesOrigin } from '../messages/pages.ts'
 import { DevTools, type DevToolsSession } from './dev-tools.ts'
-import { EngineError, withinTimeLimit } from './engine-error.ts'
+import { EngineError, longestStartMs, withinTimeLimit } from './engine-error.ts'
 import { addToProfile, extensionId } from './profile-extension.ts'
 import { engineSwitches } from './switches.ts'
 
@@ -111,6 +111,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
       await withinTimeLimit(
         () => engine.#prepare(),
         () => engine.failure("doesn't answer"),
+        longestStartMs,
       )
     } catch (error) {
       child.kill('SIGKILL')

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import type { MessageBoxOptions, MessageBoxReturnValue, OpenDialogOptions, OpenDialogReturnValue } from 'electron'
+import { notifyDesktop } from '../system/notify-desktop.ts'
 import type { AppWindow } from '../windows/all-windows.ts'
 import { askUser } from './ask-user.ts'
 
@@ -45,8 +46,8 @@ export const dialog = {
   },
 
   /**
-   * Resolves when the user has dismissed the box. The box waits until the application is ready, so the error also goes
-   * to stderr in case that never happens.
+   * Resolves when the user has dismissed the box. The box waits until the application is ready. If that fails, the
+   * desktop shows the error, and it goes to stderr in any case.
    */
   async showErrorBox(title: string, content: string): Promise<void> {
     console.error(`${title}: ${content}`)
@@ -54,6 +55,9 @@ export const dialog = {
       await dialog.showMessageBox({ type: 'error', title, message: content })
     } catch (error) {
       console.error("The error box can't be shown:", error)
+      await notifyDesktop(`Orvelle: ${title}`, content).catch((cause: unknown) =>
+        console.error("The desktop can't show the error either:", cause),
+      )
     }
   },
 
