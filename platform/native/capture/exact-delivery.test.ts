@@ -82,6 +82,7 @@ test('a slow viewer gets fewer pictures and holds up nobody', async () => {
 test.each([
   ['a viewer far away sees as many pictures as one next door', { wayMs: 160, drawingMs: 5 }, { shown: 30, waiting: 6 }],
   ['pictures hardly pile up before a viewer who draws slowly', { wayMs: 0, drawingMs: 100 }, { shown: 10, waiting: 3 }],
+  ['no video holds up the pictures on a narrow link', { wayMs: 40, drawingMs: 350 }, { shown: 3, waiting: 2 }],
 ])('%s', (_title, { wayMs, drawingMs }, expected) => {
   const { delivery, send } = deliverTo('Bob')
   delivery.noteShown('Bob', 0)
@@ -99,6 +100,7 @@ test.each([
       waiting = Math.max(waiting, onTheWay.length)
     }
     vi.advanceTimersByTime(1000 / 30)
+    expect(delivery.isEnough).toBe(true)
   }
   expect(shown).toBeGreaterThanOrEqual(expected.shown - 1)
   expect(waiting).toBeLessThanOrEqual(expected.waiting)

@@ -6,7 +6,7 @@ import { PicturePacker } from './picture-packer.ts'
 const allowedOnTheWay = { least: 2, most: 8 }
 /** So many answers tell a viewer's pace. */
 const rememberedAnswers = 8
-/** On a slow link the video has a first impression of the picture much sooner. */
+/** When no picture has arrived for so long, the video has a first impression much sooner. */
 const lateMs = 500
 /** A viewer who shows a late picture before this only had to wait for its processor, which the video would keep busier. */
 const hiccupMs = 1500
@@ -131,7 +131,8 @@ export class ExactDelivery {
     if (!viewer.sent && viewer.askedAt.length === mostWhole && now < viewer.askedAt[0]! + 1000) return false
     const hasNewest = viewer.sent === this.#newest
     if (viewer.keepsUp ? hasNewest && !mustProve : (hasNewest && oldest) || !this.#isResting(now)) return false
-    const isLate = oldest !== undefined && now > oldest.sentAt + lateMs
+    // While pictures still arrive over a narrow link, a video beside them would only slow them down.
+    const isLate = oldest !== undefined && now > Math.max(oldest.sentAt, viewer.answeredAt.at(-1) ?? 0) + lateMs
     if (isLate) viewer.keepsUp = false
     return !isLate && hasRoom(viewer)
   }
