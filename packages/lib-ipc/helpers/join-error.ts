@@ -5,5 +5,17 @@ export class JoinError extends Error {
   override readonly name = 'JoinError'
 }
 
+/** Also ends a join whose session was left or lost meanwhile. */
+export class NoSessionError extends Error {
+  override readonly name = 'NoSessionError'
+
+  constructor() {
+    super('No session in progress')
+  }
+}
+
 /** An error from another process has lost its class. */
-export const isJoinError = (error: unknown): error is Error => isError(error) && error.name === 'JoinError'
+const hasName = (error: unknown, name: string): error is Error => isError(error) && error.name === name
+
+export const isJoinError = (error: unknown) => hasName(error, 'JoinError')
+export const isNoSessionError = (error: unknown) => hasName(error, 'NoSessionError')

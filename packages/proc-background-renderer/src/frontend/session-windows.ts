@@ -182,7 +182,9 @@ export class SessionWindows {
     const { session, sessionWindow } = this.#deps
     const isLeaving = () => session.scope()?.hasEnded === true
     if (sessionWindow.id === undefined) void this.#abandon(scope)
-    else if (!isLeaving()) {
+    // A leave that follows a loss must learn that the user wants it, or the call comes back.
+    else if (isLeaving()) void session.leaveSession()
+    else {
       galleryClient().leave().catch(noop) // It closes before it answers. One that hangs is closed from here.
       scope.after(leaveBeginLimitMs, () => isLeaving() || void this.#abandon(scope))
     }

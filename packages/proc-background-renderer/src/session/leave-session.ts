@@ -33,18 +33,19 @@ export class SessionLeaver {
     this.#deps = deps
   }
 
-  /** A call during a leave joins that leave. */
+  /** A call during a leave joins that leave. With `errorTeardown` nobody has asked for it. */
   async leaveSession(errorTeardown = false): Promise<void> {
     const session = this.#deps.sessions.current
     if (!session) return logger.warn("Tried to leave the session but we aren't in a session.")
+    session.isUnwanted ||= !errorTeardown
     this.#leaving ??= this.#leave(session, errorTeardown).finally(() => (this.#leaving = undefined))
     await this.#leaving
   }
 
-  /** Both conferences may report the same loss. */
+  /** Both conferences may report the same loss, also after it has made the join fail. */
   async backendDisconnect(wasRemoved = false): Promise<void> {
     const session = this.#deps.sessions.current
-    if (!session || session.scope.hasEnded) return
+    if (!session || session.scope.hasEnded || session.hasFailed) return
     this.#deps.metrics.interrupted()
     logger.report('CONNECTION_DISCONNECT: Unable to reach Orvelle server: Backend disconnected abruptly')
     session.isInterrupted = true
@@ -52,6 +53,7 @@ export class SessionLeaver {
     await logger.errorIfFails('Failed to leave in response to error: we encountered another error.', () =>
       session.window.interrupted(),
     )
+    if (session.isUnwanted) return
     // The caller doesn't wait for the network.
     void logger.errorIfFails('Failed to return to a lost call', () =>
       this.#deps.comeBack.afterLossOf(session, wasRemoved),

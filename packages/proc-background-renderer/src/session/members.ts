@@ -63,12 +63,12 @@ export class Members {
   }
 
   async activateAudio({ isLocal }: SessionUser): Promise<void> {
-    if (isLocal) await this.#deps.conferences.unmuteAudio()
+    if (isLocal) await this.#switchMicrophone(true)
     void this.updateUsersOfFrontend()
   }
 
   async deactivateAudio({ isLocal }: SessionUser): Promise<void> {
-    if (isLocal) await this.#deps.conferences.muteAudio()
+    if (isLocal) await this.#switchMicrophone(false)
     void this.updateUsersOfFrontend()
   }
 
@@ -78,11 +78,11 @@ export class Members {
     if (!session || session.scope.hasEnded) return
     const { scope, localUser, participants } = session
     try {
-      const unmuted = await scope.wait(this.#unmuted([localUser, ...listedUsers(participants)]))
+      const microphones = await scope.wait(this.#microphones([localUser, ...listedUsers(participants)]))
       // The list is built after the wait, so a slow update can't bring back a member who has left meanwhile.
       const remoteUsers = listedUsers(participants)
       for (const user of [localUser, ...remoteUsers, ...session.remoteUsers]) {
-        user.micEnabled = unmuted.has(user.avJid)
+        user.micEnabled = microphones.get(user.avJid) ?? user.micEnabled
         const surfaces = this.#deps.viewing.members.get(user.jid)
         if (!surfaces) continue
         user.screenShareEnabled = surfaces.streamingState
@@ -92,6 +92,13 @@ export class Members {
     } catch (error) {
       if (!scope.hasEnded) logger.report('Failed to update gallery view with new users', error)
     }
+  }
+
+  /** Until the voice conference knows the local user, their record says how their microphone will start. */
+  async #switchMicrophone(isOn: boolean): Promise<void> {
+    const { sessions, conferences } = this.#deps
+    if (sessions.current) sessions.current.localUser.micEnabled = isOn
+    await (isOn ? conferences.unmuteAudio() : conferences.muteAudio())
   }
 
   #addMember(session: Session, participant: CallParticipant): void {
@@ -104,17 +111,16 @@ export class Members {
     this.#deps.peers.add(session, user, this.#deps.composePeer)
   }
 
-  /** The audio/video endpoint ids of those whose microphone is on. */
-  async #unmuted(users: SessionUser[]): Promise<Set<string>> {
-    const unmuted = new Set<string>()
-    const ask = async ({ avJid }: SessionUser) => {
+  /** Whether each microphone is on, by audio/video endpoint id. */
+  async #microphones(users: SessionUser[]): Promise<Map<string, boolean>> {
+    const ask = async ({ avJid }: SessionUser): Promise<[string, boolean]> => {
       try {
-        if (await this.#deps.conferences.isAudioOn(avJid)) unmuted.add(avJid)
+        return [avJid, await this.#deps.conferences.isAudioOn(avJid)]
       } catch (error) {
         logger.warn('Failed to check if audio was on for participant', { avJid, error })
+        return [avJid, false]
       }
     }
-    await Promise.all(users.map(ask))
-    return unmuted
+    return new Map(await Promise.all(users.filter(({ avJid }) => avJid).map(ask)))
   }
 }

@@ -16,7 +16,7 @@ import { Transcription } from './transcription.ts'
 const gallery = vi.hoisted(() => ({
   leave: vi.fn(async () => {}),
   interrupted: vi.fn(async () => {}),
-  onSessionUsersChanged: vi.fn(async (_users: { remoteUsers: SessionUser[] }) => {}),
+  onSessionUsersChanged: vi.fn(async (_users: { localUser: SessionUser; remoteUsers: SessionUser[] }) => {}),
 }))
 vi.mock('@orvelle/lib-ipc/contracts/gallery.ts', () => ({ galleryClient: () => gallery }))
 vi.mock('@orvelle/lib-ipc/helpers/os-info.ts', () => ({ getOSInfo: () => ({ name: 'Windows' }) }))
@@ -32,14 +32,14 @@ function setUp() {
   const sessions = new Sessions()
   const database = new FakeRealtimeValues()
   const conferences = {
-    open: step(),
+    open: vi.fn(async (..._request: unknown[]) => {}),
     leave: step(),
     muteAudio: step(),
     unmuteAudio: step(),
     startTranscription: step(),
     isAudioOn: vi.fn(async (avJid: string) => avJid === 'bob'),
   }
-  const getVideoServerConfig = vi.fn(async () => config)
+  const getVideoServerConfig = vi.fn(async (..._request: unknown[]) => config)
   const shouldAutoStartTranscription = vi.fn(async () => false)
   const menu = { showInSessionTopMenu: step(), showLobbyTopMenu: step() }
   const feedback = { maybeCollectUserFeedback: step() }
@@ -143,6 +143,14 @@ test.each([
   expect([app.sessions.state, app.conferences.open.mock.calls]).toEqual(['CONNECTING', []])
 })
 
+test('a configuration that never comes ends the join and the request', async () => {
+  app.getVideoServerConfig.mockReturnValue(new Promise(() => {}))
+  const started = app.start().catch((reason: unknown) => reason)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await started).toMatchObject({ name: 'JoinError' })
+  expect(app.getVideoServerConfig.mock.lastCall!.at(-1)).toMatchObject({ aborted: true })
+})
+
 test('conferences may take long, but are left once they stand still', async () => {
   app.conferences.open.mockReturnValue(after(60_000))
   const started = app.start().catch((reason: unknown) => reason)
@@ -164,18 +172,45 @@ test.each(['configuration', 'conferences'])('a start that is left while it waits
   await app.start()
   vi.clearAllMocks()
   await vi.advanceTimersByTimeAsync(500)
-  expect(await first).toBe('Error: No session in progress')
+  expect(await first).toBe('NoSessionError: No session in progress')
   const { open, leave } = app.conferences
   for (const untouched of [open, leave, app.menu.showInSessionTopMenu]) expect(untouched).not.toHaveBeenCalled()
 })
 
-test('two lost conferences and a click make one leave, without a request for feedback', async () => {
+test.each([
+  { isClicked: false, returns: 1 },
+  { isClicked: true, returns: 0 },
+])('two lost conferences make one leave, and a click on "Leave" is final: %o', async ({ isClicked, returns }) => {
   await app.start()
-  await Promise.all([app.leaver.backendDisconnect(), app.leaver.backendDisconnect(), app.leaver.leaveSession()])
+  const losses = [app.leaver.backendDisconnect(), app.leaver.backendDisconnect()]
+  await Promise.all([...losses, isClicked && app.leaver.leaveSession()])
   expect(app.conferences.leave).toHaveBeenCalledOnce()
   expect(gallery.interrupted).toHaveBeenCalledOnce()
-  expect(app.comeBack.afterLossOf).toHaveBeenCalledOnce()
+  expect(app.comeBack.afterLossOf).toHaveBeenCalledTimes(returns)
   expect(app.feedback.maybeCollectUserFeedback).not.toHaveBeenCalled()
+})
+
+test('a loss that has made the join fail is not told twice', async () => {
+  app.conferences.open.mockRejectedValue(new Error('lost'))
+  await expect(app.start()).rejects.toThrow('lost')
+  await app.leaver.backendDisconnect()
+  expect(app.comeBack.afterLossOf).not.toHaveBeenCalled()
+})
+
+test('until the voice conference is joined, the window shows how the microphone will start', async () => {
+  const isShownOn = () => gallery.onSessionUsersChanged.mock.lastCall![0].localUser.micEnabled
+  app.getVideoServerConfig.mockReturnValue(after(500, config))
+  void app.start()
+  const { localUser } = app.sessions.require()
+  await app.members.updateUsersOfFrontend()
+  expect(isShownOn()).toBe(true)
+  await app.members.deactivateAudio(localUser)
+  await vi.advanceTimersByTimeAsync(500)
+  expect(isShownOn()).toBe(false)
+  expect(app.conferences.open.mock.lastCall!.at(-1)).toEqual({ muteMicOnJoin: true })
+  await app.starter.setJitsiId('bob', false)
+  await app.members.updateUsersOfFrontend()
+  expect(isShownOn()).toBe(true)
 })
 
 test('only the capture conference makes members; the window lists all, and nobody who has left', async () => {

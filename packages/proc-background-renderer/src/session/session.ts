@@ -9,6 +9,7 @@ import {
   type SessionInProgress,
   type SessionUser,
 } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { NoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import type { SessionDB } from './membership/session-db.ts'
 import { localUserOf } from './session-users.ts'
 
@@ -41,11 +42,15 @@ export class Session implements SessionInProgress {
   membership?: SessionDB
   /** The local user is in the room's record. */
   hasJoined = false
+  /** The start has failed. The session window tells the user, and then leaves. */
+  hasFailed = false
   /** A conference has lost its server. */
   isInterrupted = false
+  /** Somebody has asked to leave, if only after the server was lost. */
+  isUnwanted = false
   /** The configuration script of the conference server. */
   configAddress?: string
-  /** Starts the time limit of the join anew. Set while the conferences are opening. */
+  /** Starts the time limit of the join anew. Set while the session connects. */
   onJoinStep?: () => void
   #window?: ReturnType<typeof galleryClient>
   readonly #sleptBeforeMs = sleptMs()
@@ -73,8 +78,6 @@ export class Session implements SessionInProgress {
 
   /** Ends the timers, listeners and peers of the session, and rejects a start that is still waiting. */
   end(): void {
-    this.scope.end(noSessionError())
+    this.scope.end(new NoSessionError())
   }
 }
-
-export const noSessionError = () => new Error('No session in progress')

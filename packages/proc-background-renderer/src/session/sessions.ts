@@ -1,7 +1,8 @@
 import { SessionConnectionState, type SessionInProgress } from '@orvelle/lib-ipc/contracts/types/session.ts'
+import { NoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { pick } from 'es-toolkit'
-import { noSessionError, type Session } from './session.ts'
+import type { Session } from './session.ts'
 
 const logger = rootLogger.namespace('session-api')
 
@@ -31,7 +32,7 @@ export class Sessions {
   }
 
   require(): Session {
-    if (!this.current) throw noSessionError()
+    if (!this.current) throw new NoSessionError()
     return this.current
   }
 

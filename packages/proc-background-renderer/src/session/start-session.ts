@@ -5,6 +5,7 @@ import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferen
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { isOnline } from '@orvelle/lib-base/is-online.ts'
 import { JoinError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
@@ -30,7 +31,7 @@ import type { Transcription } from './transcription.ts'
 const logger = rootLogger.namespace('session-api')
 const trace = new ConnectionTrace()
 const slowJoinMs = 15_000
-/** Limits each step of the conferences, not their sum, so that a slow machine joins late but joins. */
+/** Limits each step of the join, not their sum, so that a slow machine joins late but joins. */
 const stepLimitMs = 20_000
 
 export interface StartDeps {
@@ -76,20 +77,32 @@ export class SessionStarter {
 
     configuration.fetchTheLatestConfig().catch(() => logger.warn('Failed to fetch the latest remote config'))
     const startsTranscription = transcription.check(session)
+    /** Ends with the connecting, or earlier when that stands still. */
+    const connecting = scope.child()
+    const standsStill = new JoinError('Connecting took too long. Please try again.')
+    const expectStep = debounce(() => connecting.end(standsStill), stepLimitMs)
+    connecting.add(expectStep.cancel)
     try {
       await scope.wait(sharing.begin(session, settings))
       control.begin(session)
-      const config = await scope.wait(this.#fetchConfig(session, span))
+      session.onJoinStep = expectStep
+      expectStep()
+      const config = await untilEnd(connecting, this.#fetchConfig(session, connecting.signal, span))
+      expectStep()
       session.configAddress = config.avConfigJsUrl
       session.joining.after(slowJoinMs, () => {
         logger.report(`Taking longer than ${slowJoinMs}ms to join session`, undefined, {}, LogLevel.Warn)
         span.warn(`Join has taken longer than ${slowJoinMs}ms`)
       })
-      await this.#connectToJitsi(session, config, settings)
+      await this.#connectToJitsi(session, connecting, config)
     } catch (error) {
       session.joining.end()
       scope.signal.throwIfAborted() // A leave makes the pending step fail in its own way.
+      session.hasFailed = true
       throw error
+    } finally {
+      session.onJoinStep = undefined
+      connecting.end()
     }
     const stateSpan = span.startSpan(TraceStep.SESSION_API_LOG_INITIAL_MACHINE_STATE)
     void metrics.connected().then(() => stateSpan.finishSpan())
@@ -125,11 +138,12 @@ export class SessionStarter {
     this.#deps.sessions.current?.onJoinStep?.()
   }
 
-  async #fetchConfig({ profile, orvelle }: Session, parent: TraceSpan): Promise<VideoServerConfig> {
+  async #fetchConfig(session: Session, signal: AbortSignal, parent: TraceSpan): Promise<VideoServerConfig> {
+    const { scope, profile, orvelle } = session
     const span = parent.startSpan(TraceStep.GET_VIDEO_SERVER_CONFIG)
     const config = await this.#deps.configuration
-      .getVideoServerConfig(profile, orvelle, RELEASE_CHANNEL)
-      .catch(abortWith(span, AbortReason.GET_VIDEO_SERVER_CONFIG_FAILED))
+      .getVideoServerConfig(profile, orvelle, RELEASE_CHANNEL, signal)
+      .catch(abortWith(scope, span, AbortReason.GET_VIDEO_SERVER_CONFIG_FAILED))
     span.finishSpan()
     if (!config.endpointId) throw new Error('VideoConfig must contain endpointId')
     if (!Number.isSafeInteger(config.colorId))
@@ -137,9 +151,9 @@ export class SessionStarter {
     return config
   }
 
-  async #connectToJitsi(session: Session, config: VideoServerConfig, settings: LocalAppSettings): Promise<void> {
+  async #connectToJitsi(session: Session, connecting: Scope, config: VideoServerConfig): Promise<void> {
     const { conferences, configuration, cloud, loadDatabase, screenBounds, transcription, metrics } = this.#deps
-    const { scope, profile, orvelle, localUser } = session
+    const { scope, profile, orvelle, settings, localUser } = session
     const { endpointId, colorId, appId, url, transcriptionDogfooding, tolvaneTranscription } = config
     const span = trace.getTraceSpan(TraceStep.JITSI_CONNECT_TO_JITSI)
     metrics.connecting()
@@ -148,11 +162,12 @@ export class SessionStarter {
       throw new Error('not online')
     }
     const protocolSpan = span.startSpan(TraceStep.GET_DATACHANNEL_PROTOCOL)
-    const [protocol, database] = await scope.wait(
+    const [protocol, database] = await untilEnd(
+      connecting,
       Promise.all([
         configuration
           .getDataChannelProtocol()
-          .catch(abortWith(protocolSpan, AbortReason.GET_DATACHANNEL_PROTOCOL_FAILED)),
+          .catch(abortWith(scope, protocolSpan, AbortReason.GET_DATACHANNEL_PROTOCOL_FAILED)),
         loadDatabase(),
       ]),
     )
@@ -171,23 +186,17 @@ export class SessionStarter {
     )
 
     const params = openParamsOf(localUser, config, settings, protocol)
-    const standstill = Promise.withResolvers<never>()
-    const standsStill = new JoinError('Connecting took too long. Please try again.')
-    const expectStep = debounce(() => standstill.reject(standsStill), stepLimitMs)
-    expectStep()
-    session.onJoinStep = expectStep
+    session.onJoinStep?.()
+    // The user may have clicked the microphone's button before there was a conference to take it.
+    const options = { muteMicOnJoin: !localUser.micEnabled }
     try {
-      const opened = conferences.open(orvelle.id, screenBounds.display, params, profile.onJoin)
-      await scope.wait(Promise.race([opened, standstill.promise]))
+      await untilEnd(connecting, conferences.open(orvelle.id, screenBounds.display, params, options))
     } catch (error) {
       if (scope.hasEnded) throw error
-      if (error === standsStill) span.abort(AbortReason.JITSI_BACKEND_TIMED_OUT)
+      if (connecting.hasEnded) span.abort(AbortReason.JITSI_BACKEND_TIMED_OUT)
       // Otherwise the conferences could still open, and the room would hear a user who is reading an error.
       logger.errorIfFails('Failed to leave after a failed join', () => conferences.leave())
       throw error
-    } finally {
-      session.onJoinStep = undefined
-      expectStep.cancel()
     }
     span.finishSpan()
   }
@@ -211,7 +220,15 @@ export class SessionStarter {
   }
 }
 
-const abortWith = (span: TraceSpan, reason: AbortReason) => (error: unknown) => {
-  span.abort(reason)
+/** Settles like the promise, or rejects with the scope's reason as soon as the scope ends. */
+function untilEnd<Value>(scope: Scope, promise: Promise<Value>): Promise<Value> {
+  const { promise: ended, reject } = Promise.withResolvers<never>()
+  const stop = scope.add(() => reject(scope.signal.reason))
+  return scope.wait(Promise.race([promise, ended])).finally(stop)
+}
+
+/** A leave ends the pending step, which is no failure. */
+const abortWith = (scope: Scope, span: TraceSpan, reason: AbortReason) => (error: unknown) => {
+  if (!scope.hasEnded) span.abort(reason)
   throw error
 }

@@ -10,6 +10,7 @@ import {
   session,
   voice,
 } from '../testing/fakes.ts'
+import { NoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -64,6 +65,12 @@ test.each([
   box.resolve()
   await flushPromises()
   expect(session.leaveSession).toHaveBeenCalledBefore(frontend.closeSharingWindow)
+})
+
+test('a join whose call is lost shows no error of its own, since the session tells of the loss', async () => {
+  session.startNewSession.mockRejectedValue(new NoSessionError())
+  await connect()
+  expect(desktop.showMessageBox).not.toHaveBeenCalled()
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import { isError } from '@orvelle/lib-base/is-error.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { Gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
-import { isJoinError } from '@orvelle/lib-ipc/helpers/join-error.ts'
+import { isJoinError, isNoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
@@ -75,6 +75,8 @@ export const useCall = defineStore('call', {
       reportJoin(request, { status: 'failed', firebaseError: String(isFirebaseError) })
       span.error('Error connecting to Orvelle. See abort message for more details.')
       span.abort(AbortReason.UNSPECIFIED_ERROR, isError(error) ? error.message : String(error))
+      // Whoever has ended the session also closes this window, and tells the user if there is a need.
+      if (isNoSessionError(error)) return
       useDevices().disableUserDevices()
       const text = isJoinError(error) ? { title: "You couldn't join the Orvelle", message: error.message } : unreachable
       await desktop().showMessageBox({ type: 'error', ...text, buttons: ['Ok'] })

@@ -109,8 +109,13 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     }
   }
 
-  /** Returns the servers and credentials for the room's conferences. */
-  async getVideoServerConfig(user: UserProfile, { id }: OrvelleRecord, channel: string): Promise<VideoServerConfig> {
+  /** Returns the servers and credentials for the room's conferences. The signal ends the request. */
+  async getVideoServerConfig(
+    user: UserProfile,
+    { id }: OrvelleRecord,
+    channel: string,
+    signal?: AbortSignal,
+  ): Promise<VideoServerConfig> {
     const { videoServerUrl } = this.#overrides
     const query = {
       'orvelle-id': id,
@@ -121,7 +126,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     const taskName = 'CloudFunctions.getVideoServerConfig'
     const ask = async () => {
       if (auth.currentUser?.uid !== user.uid) throw new JoinError('You have been signed out. Please sign in again.')
-      const answer = await callAuthenticatedCloudFunction('getVideoServerConfig2', user, { query })
+      const answer = await callAuthenticatedCloudFunction('getVideoServerConfig2', user, { query, signal })
       const { ok, status, statusText } = answer
       if (!ok) logger.warn(`${taskName} failed`, { status, statusText })
       return answer
@@ -129,7 +134,7 @@ export class RemoteConfigService implements Hosted<FirebaseConfig> {
     const answer = await retryWithBackoff(ask, (given) => !isRetryableHttpStatus(given), {
       numAttempts: 3,
       taskName,
-      isFinal: isJoinError,
+      isFinal: (error) => isJoinError(error) || signal?.aborted === true,
     })
     if (!answer.ok) {
       const error = await cloudFunctionError(answer)

@@ -26,13 +26,14 @@ interface CallOptions {
   /** Sent as JSON. */
   body?: object
   compress?: boolean
+  signal?: AbortSignal
 }
 
 const region = 'us-central1'
 
 /** Returns the response regardless of its status, which the caller must check. */
 export async function callCloudFunction(name: CloudFunction, options: CallOptions = {}): Promise<Response> {
-  const { method = 'GET', compress = false } = options
+  const { method = 'GET', compress = false, signal } = options
   const query = new URLSearchParams({ ...options.query, 'orvelle-version': ORVELLE_VERSION })
   const headers = new Headers(options.headers)
   let body: BodyInit | undefined
@@ -53,7 +54,7 @@ export async function callCloudFunction(name: CloudFunction, options: CallOption
   logger.debug(`[firebase] ${method} ${name}`, figures)
   const address = `${functionsAddress()}/${name}?${query.toString()}`
   try {
-    return await fetch(address, { method, headers, body })
+    return await fetch(address, { method, headers, body, signal })
   } catch (cause) {
     // Error boxes show this message, and the browser's own means little to a user.
     throw new Error("We're unable to reach the Orvelle server. Please try again.", { cause })
