@@ -69,7 +69,7 @@ test.each<[string, (wait: Promise<void>) => void]>([
   }).toEqual({ connections: 1, conferences: 1, desktops: 1 })
 })
 
-test('a join goes on while this machine takes long to open its devices', async () => {
+test('a join goes on while this machine takes long to open its devices, but not for ever', async () => {
   vi.useFakeTimers()
   const { promise, resolve } = Promise.withResolvers<void>()
   library.opening = promise
@@ -78,10 +78,12 @@ test('a join goes on while this machine takes long to open its devices', async (
   session.onJoinStep.mockClear()
   await vi.advanceTimersByTimeAsync(15_000)
   expect(session.onJoinStep).toHaveBeenCalledTimes(3)
+  await vi.advanceTimersByTimeAsync(60_000)
+  const { length } = session.onJoinStep.mock.calls
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(session.onJoinStep).toHaveBeenCalledTimes(length)
   resolve()
   await opened
-  await vi.advanceTimersByTimeAsync(15_000)
-  expect(session.onJoinStep).toHaveBeenCalledTimes(3)
   vi.useRealTimers()
 })
 

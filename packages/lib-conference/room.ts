@@ -17,6 +17,8 @@ import { presenceProperty } from './presence.ts'
 
 const leaveLimitMs = 5000
 const stepIntervalMs = 5000
+/** A device that takes longer will never open. */
+const devicesLimitMs = 60_000
 
 type ConnectOptions = () => ConferenceConnectOptions | Promise<ConferenceConnectOptions>
 
@@ -171,6 +173,7 @@ export class Room implements PartsRoom {
     reportStep()
     // Only the devices are missing now. A busy machine may take long to open them.
     const stopReporting = joined.scope.every(stepIntervalMs, reportStep)
+    joined.scope.after(devicesLimitMs, stopReporting)
     await Promise.all(this.#listeners.map((listener) => listener(joined))).finally(stopReporting)
     span.finishSpan()
   }

@@ -17,6 +17,8 @@ const video = {
 type Library = Pick<ConferenceLibrary, 'createLocalTracks' | 'mediaDevices'>
 
 type CameraEvents = {
+  /** The user wants the camera to turn on with the conference, or no longer. Also emitted when it couldn't. */
+  'camera-awaited': [isAwaited: boolean]
   'camera-changed': [deviceId: string | undefined]
   /** The user has turned the camera on or chosen another one, and it can't be used. */
   'camera-failed': []
@@ -32,8 +34,10 @@ export class Camera {
   #usesBlur = false
   #blur: TrackEffect | undefined
   #track: LocalTrack | undefined
-  /** Whether the user has turned the camera on before the conference was joined. */
+  /** Whether the user wants the camera to turn on with the conference. */
   #startsOn = false
+  /** The camera turns on with the conference, and has not opened yet. */
+  #isStarting = false
 
   constructor(room: PartsRoom, library: Library, createBlur?: MediaEffects['createBackgroundBlur']) {
     this.#room = room
@@ -45,9 +49,10 @@ export class Camera {
   /** The first call turns the camera on, regardless of `isEnabled`. */
   async toggleLocalVideo(isEnabled: boolean): Promise<void> {
     const { joined, logger } = this.#room
-    if (!joined) {
+    if (!joined || this.#isStarting) {
       logger.info('Video toggled before joining session. Queueing operation.')
       this.#startsOn = isEnabled
+      this.events.emit('camera-awaited', isEnabled)
       return
     }
     if (!this.#track) return this.#openPreferred()
@@ -97,8 +102,17 @@ export class Camera {
       const isGone = current !== undefined && !cameras.some(({ deviceId }) => deviceId === current)
       if (isGone) void fallBack('camera disconnected', cameras)
     })
-    if (this.#startsOn) void this.toggleLocalVideo(true)
-    this.#startsOn = false
+    if (this.#startsOn) void this.#start()
+  }
+
+  /** Turns the camera on with the conference. A click may take that back until the camera has opened. */
+  async #start(): Promise<void> {
+    this.#isStarting = true
+    await this.#openPreferred()
+    const isStillWanted = this.#startsOn
+    this.#isStarting = this.#startsOn = false
+    if (!this.#track) this.events.emit('camera-awaited', false)
+    else if (!isStillWanted) await this.#track.mute()
   }
 
   async #openPreferred(): Promise<void> {

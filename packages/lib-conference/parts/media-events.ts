@@ -11,6 +11,8 @@ export interface MediaStreamEvent {
 
 export interface TrackMuteEvent {
   userId?: string
+  /** Whether it is the local user's track. */
+  local?: boolean
   /** The endpoint id. */
   avJid: string
   /** Whether the track is unmuted. */

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { NoiseSuppression } from '../effects/media-effects.ts'
 import { FakeLibrary } from '../testing/fake-library.ts'
 import { joinedRoom } from '../testing/joined-room.ts'
@@ -63,6 +63,27 @@ test.each(['lost', 'not there'])(
     expect(library.tracks.at(-1)!.muted).toBe(false)
   },
 )
+
+test('a microphone that hangs is given up with a notice, and opens muted once it works', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const failed = vi.fn()
+  microphone.events.on('microphone-failed', failed)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  library.opening = promise
+  const opened = open('a')
+  await vi.advanceTimersByTimeAsync(30_000)
+  await opened
+  expect(failed).toHaveBeenCalledOnce()
+  await microphone.unmuteAudio()
+  expect(failed).toHaveBeenCalledTimes(2)
+  resolve()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(library.tracks.map(({ isLive, muted }) => [isLive, muted])).toEqual([
+    [false, false],
+    [true, true],
+  ])
+})
 
 test('an unusable microphone is closed again, and the previous one stays', async () => {
   await open('a')

@@ -30,6 +30,8 @@ function subscribeToConference(scope: Scope): void {
   scope.on(statistics.events, 'video-codec-used', members.onVideoCodec)
   scope.on(speakers.events, 'speakers-changed', devices.onSpeakersChanged)
   scope.on(microphone.events, 'microphone-changed', devices.onMicrophoneChanged)
+  scope.on(microphone.events, 'microphone-failed', devices.onMicrophoneFailed)
+  scope.on(camera.events, 'camera-awaited', members.onCameraAwaited)
   scope.on(camera.events, 'camera-changed', devices.onCameraChanged)
   scope.on(camera.events, 'camera-failed', devices.onCameraFailed)
   scope.on(transcription.events, 'transcription-status-changed', useTranscription().onTranscriptionStatusChanged)

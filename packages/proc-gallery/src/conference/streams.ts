@@ -103,7 +103,7 @@ export class Streams {
 function muteEventOf(track: Track, conference: LibraryConference): TrackMuteEvent {
   const avJid = track.getParticipantId()
   const userId = conference.getParticipantById(avJid)?.getIdentity()?.user?.id
-  return { userId, avJid, enabled: !track.isMuted(), stream: streamOf(track) }
+  return { userId, avJid, local: track.isLocal(), enabled: !track.isMuted(), stream: streamOf(track) }
 }
 
 /** Returns null for a muted camera. */

@@ -67,6 +67,22 @@ test('a camera that is toggled before the join starts with the conference, and a
   expect(source.stop).toHaveBeenCalledOnce()
 })
 
+test.each(['before the join', 'while the camera opens'])('a second click %s takes the camera back', async (when) => {
+  const shown: boolean[] = []
+  voice.camera.events.on('camera-awaited', (isAwaited) => shown.push(isAwaited))
+  await voice.camera.toggleLocalVideo(true)
+  if (when === 'before the join') await voice.camera.toggleLocalVideo(false)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  library.opening = promise
+  const opened = voice.open('kitchen', openParams)
+  await vi.waitUntil(() => voice.room.joined)
+  if (when === 'while the camera opens') await voice.camera.toggleLocalVideo(false)
+  resolve()
+  await opened
+  await vi.waitUntil(() => conference().getLocalVideoTrack()?.isMuted() ?? when === 'before the join')
+  expect(shown).toEqual([true, false])
+})
+
 test("a member's voice is reported, and a recorder's is not", async () => {
   const heard: unknown[] = []
   voice.streams.events.on('audio-stream', ({ avJid, action }) => heard.push([avJid, action]))

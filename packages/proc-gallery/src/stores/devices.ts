@@ -43,10 +43,7 @@ export const useDevices = defineStore('devices', {
     },
 
     async unmuteAudio(user: SessionUser) {
-      if (!user.isLocal) return
-      // The click applies to the next microphone that is connected.
-      await session().activateAudio(toRaw(user))
-      if (await isMissing('audioinput')) useNotice().show('No microphone found')
+      if (user.isLocal) await session().activateAudio(toRaw(user))
     },
 
     async toggleVideo(user?: SessionUser | null) {
@@ -57,6 +54,10 @@ export const useDevices = defineStore('devices', {
       } finally {
         this.togglingVideo = false
       }
+    },
+
+    async onMicrophoneFailed() {
+      useNotice().show((await isMissing('audioinput')) ? 'No microphone found' : "The microphone can't be turned on")
     },
 
     async onCameraFailed() {

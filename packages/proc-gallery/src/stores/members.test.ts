@@ -28,7 +28,7 @@ test('lists apply at once; the first one and each join make a sound, and the ses
 test('streams that came before their member are looked up, the own camera too, and go with the member', () => {
   const members = useMembers()
   everybodySends()
-  members.onVideoMuteChange({ avJid: localUser.avJid, enabled: true, stream })
+  members.onVideoMuteChange({ avJid: localUser.avJid, local: true, enabled: true, stream })
   members.onAudioStream({ avJid: bob.avJid, action: 'added', enabled: true, stream })
   list(ann, bob)
   expect(members.allUsers.map(({ videoEnabled }) => videoEnabled)).toEqual([true, true, true])
@@ -43,6 +43,7 @@ test('a new list keeps what only this window knows', () => {
   const members = useMembers()
   everybodySends()
   list(ann)
+  members.onVideoMuteChange({ avJid: localUser.avJid, enabled: true, stream })
   for (const { avJid } of [localUser, ann]) members.onRemoteUserAudioVolumeChange({ avJid, audioLevel: 0.4 })
   members.onVideoCodec({ avJid: ann.avJid, codec: 'vp9' })
   list(ann)

@@ -70,10 +70,7 @@ export const useMembers = defineStore('members', {
     },
 
     setLocalUser(user: SessionUser) {
-      const hasNewAvJid = user.avJid !== '' && user.avJid !== this.localUser.avJid
       this.localUser = withMediaState(user, this.localUser)
-      // The camera may have been switched on before its event could be matched to this user.
-      if (hasNewAvJid) this.fetchVideo(user)
     },
 
     setRemoteUsers(users: SessionUser[]) {
@@ -126,8 +123,14 @@ export const useMembers = defineStore('members', {
       }
     },
 
-    onVideoMuteChange({ avJid, userId, stream, enabled }: TrackMuteEvent) {
-      const user = this.findByAvJid(avJid)
+    /** Shows the camera as on before it is, so that another click takes that back. */
+    onCameraAwaited(isAwaited: boolean) {
+      this.localUser.videoEnabled = isAwaited
+    },
+
+    /** The own camera may turn on before the session has told this window its user's id. */
+    onVideoMuteChange({ avJid, userId, local, stream, enabled }: TrackMuteEvent) {
+      const user = local ? this.localUser : this.findByAvJid(avJid)
       if (!user) {
         logger.warn('No matching avJid on video mute change', { avJid, userId })
         return
