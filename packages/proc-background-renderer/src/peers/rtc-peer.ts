@@ -53,8 +53,8 @@ export class RtcPeer {
     try {
       await this.pc.addIceCandidate(candidate)
     } catch (error) {
-      // The candidates of an ignored offer fit no description.
-      if (!this.#hasIgnoredOffer) throw error
+      // Those of an ignored offer, or of an attempt before this one, fit no description.
+      if (this.pc.remoteDescription && !this.#hasIgnoredOffer) throw error
     }
   }
 
