@@ -3,7 +3,7 @@ import { isMainThread, parentPort, Worker } from 'node:worker_threads'
 
 const measuredMs = 1000
 /** In a second. A test file with its two or three applications needs about as much of a machine as this work. */
-const parsesPerFile = 14_000
+const parsesPerFile = 19_000
 
 /** Returns how many test files the machine can run side by side, with whatever else it is doing now. */
 export async function filesAtOnce(): Promise<number> {

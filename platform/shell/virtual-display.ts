@@ -15,7 +15,9 @@ export interface VirtualDisplay {
 export async function startVirtualDisplay({ size = '1600x900' } = {}): Promise<VirtualDisplay> {
   // Xvfb exits when this process dies, and the other programs exit with Xvfb.
   const endsWithUs = ['--pdeathsig', 'TERM']
-  const command = ['Xvfb', '-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp']
+  // On a busy machine, a program that types may release a key so late that the server would repeat it.
+  const withoutRepeat = '-r'
+  const command = ['Xvfb', '-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', withoutRepeat]
   const server = spawn('setpriv', [...endsWithUs, ...command], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
