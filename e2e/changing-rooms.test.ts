@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { expectBackInMainMenu, expectInRecord } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { sharedTeam } from './fixtures/meeting/shared-team.ts'
+import { keepTrying } from './patience.ts'
 
 const team = await sharedTeam(['Ann', 'Bob'])
 const [ann, bob] = team.members
@@ -95,8 +96,11 @@ test('a room that is left for good during its call ends the call first', async (
   await ann.join(attic)
   await ann.person.do(() => services.frontend.goToMainMenuFromSharing())
   const row = ann.mainMenu.locator('[data-orvelle-name="Attic"]')
-  await row.hover()
-  await row.getByLabel('More Options').click()
+  // The row moves away from under the pointer when the notice about the call appears above it.
+  await keepTrying(async () => {
+    await row.hover()
+    await row.getByLabel('More Options').click({ timeout: 5000 })
+  })
   await ann.mainMenu.getByRole('menuitem', { name: 'Leave' }).click()
   await ann.mainMenu.getByRole('button', { name: 'Leave', exact: true }).click()
   await row.waitFor({ state: 'detached' })
