@@ -2,8 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { InstanceLock, type SecondInstance } from './instance-lock.ts'
 
 function temporaryFolder(): string {
@@ -17,8 +16,10 @@ test('one instance holds a folder and receives the command lines of later ones u
   const [first, second] = [new InstanceLock(folder), new InstanceLock(folder)]
   const message = (link: string) => ({ argv: ['orvelle', link], workingDirectory: '/tmp', additionalData: null })
   second.tell(message('ov://an-earlier-run'))
-  await sleep(2)
   expect(first.take()).toBe(true)
+  // The machine learns the right time only after the start.
+  vi.useFakeTimers({ toFake: ['Date'], now: 0 })
+  onTestFinished(() => void vi.useRealTimers())
   expect(second.take()).toBe(false)
   second.tell(message('ov://before-it-listens'))
   const heard: SecondInstance[] = []

@@ -24,7 +24,6 @@ export class InstanceLock {
   readonly #folder: string
   readonly #inbox: string
   readonly #lock: DatabaseSync
-  #takenAt = 0
   #watcher: FSWatcher | undefined
 
   constructor(userData: string) {
@@ -43,14 +42,15 @@ export class InstanceLock {
    * exclusive transaction, which takes several locks one after the other, would let two starts block each other.
    */
   take(): boolean {
-    this.#takenAt = Date.now()
+    const leftOver = this.#messages() // If this gets the folder, an earlier run ended before it had read them.
     try {
       this.#lock.exec('BEGIN IMMEDIATE')
-      return true
     } catch (error) {
       if ((error as { errcode?: number }).errcode === databaseIsLocked) return false
       throw new FolderError(this.#folder, error)
     }
+    for (const file of leftOver) rmSync(file, { force: true })
+    return true
   }
 
   release(): void {
@@ -60,12 +60,10 @@ export class InstanceLock {
 
   listen(onSecondInstance: (instance: SecondInstance) => void): void {
     const readMessages = () => {
-      for (const name of readdirSync(this.#inbox).filter((name) => name.endsWith('.json'))) {
-        const file = path.join(this.#inbox, name)
-        const { sentAt, ...instance } = JSON.parse(readFileSync(file, 'utf8')) as SecondInstance & { sentAt: number }
+      for (const file of this.#messages()) {
+        const instance = JSON.parse(readFileSync(file, 'utf8')) as SecondInstance
         rmSync(file)
-        const isLeftOver = sentAt < this.#takenAt // An earlier run ended before it had read this one.
-        if (!isLeftOver) onSecondInstance(instance)
+        onSecondInstance(instance)
       }
     }
     this.#watcher = watch(this.#inbox, readMessages)
@@ -76,8 +74,13 @@ export class InstanceLock {
   /** Passes a command line to the instance that holds the folder. */
   tell(instance: SecondInstance): void {
     const file = path.join(this.#inbox, `${process.pid}-${Date.now()}`)
-    writeFileSync(file, JSON.stringify({ ...instance, sentAt: Date.now() }), { mode: 0o600 })
+    writeFileSync(file, JSON.stringify(instance), { mode: 0o600 })
     renameSync(file, `${file}.json`) // The watcher must not see a half-written file.
+  }
+
+  #messages(): string[] {
+    const names = readdirSync(this.#inbox).filter((name) => name.endsWith('.json'))
+    return names.map((name) => path.join(this.#inbox, name))
   }
 }
 
