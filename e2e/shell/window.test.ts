@@ -292,6 +292,17 @@ test("Chromium's own shortcuts do nothing, and editing keys work", async () => {
   expect(await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')).toEqual([desktopId(window)])
 })
 
+test('the editing keys also work on a keyboard without Latin letters', async () => {
+  const useLayout = (name: string) => void execFileSync('setxkbmap', ['-display', process.env.DISPLAY!, name])
+  onTestFinished(() => useLayout('us'))
+  useLayout('ru')
+  const window = await open({}, 'field.html')
+  await expect.poll(() => window.webContents.isFocused()).toBe(true)
+  await window.webContents.executeJavaScript(`document.querySelector('input, textarea').focus()`)
+  await hands.press('a', 'b', 'Control+a', 'Control+x', 'Control+v', 'Control+v')
+  await expect.poll(() => window.webContents.executeJavaScript('document.activeElement.value')).toBe('фифи')
+})
+
 test('a window that only draws over the desktop stays away for as long as there is no compositor', async () => {
   await open()
   await shown()

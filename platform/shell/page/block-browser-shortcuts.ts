@@ -13,7 +13,9 @@ export function blockBrowserShortcuts(ipc: PageIpc): void {
     const isCommand = ctrlKey || metaKey || altKey || /^F\d+$/.test(key) || /^Browser/.test(key)
     if (defaultPrevented || !isCommand || modifiers.test(key) || event.getModifierState('AltGraph')) return
     ipc.send('shell:key', { key, code, ctrlKey, altKey, shiftKey, metaKey })
-    const isEditing = editingKeys.test(key) || (editingLetters.test(key) && !shiftKey)
+    // On layouts without Latin letters, such as Greek and Cyrillic ones, Chromium goes by the place of the key.
+    const name = [...key].length > 1 || /^[a-z]$/i.test(key) ? key : code.replace(/^Key/, '')
+    const isEditing = editingKeys.test(name) || (editingLetters.test(name) && !shiftKey)
     if (!ctrlKey || altKey || !isEditing) event.preventDefault()
   })
   addEventListener(
