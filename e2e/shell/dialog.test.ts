@@ -69,6 +69,22 @@ test('an error box resolves once it has been dismissed', async () => {
   await expect.poll(() => isDismissed).toBe(true)
 })
 
+test('a box whose page crashes counts as closed, and the next ones open', async () => {
+  const ask = () => dialog.showMessageBox({ message: 'Leave the room?', buttons: ['Leave', 'Cancel'] })
+  const crash = async () => {
+    for (const page of ownPages) page.forcefullyCrashRenderer()
+    await expect.poll(() => [...ownPages].every((page) => page.isDestroyed())).toBe(true)
+  }
+  let first: ReturnType<typeof ask> | undefined
+  await hands.opening(() => (first = ask()))
+  await crash()
+  expect((await first)?.response).toBe(1)
+
+  expect((await answer(ask, 'Enter')).response).toBe(0)
+  await crash() // Now the window is hidden and kept for the next box.
+  expect((await answer(ask, 'Enter')).response).toBe(0)
+})
+
 test('the file chooser opens folders, applies its filters and returns several paths', async () => {
   const folder = await mkdtemp(path.join(tmpdir(), 'chooser-'))
   onTestFinished(() => rm(folder, { recursive: true }))

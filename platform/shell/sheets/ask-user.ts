@@ -24,7 +24,8 @@ export async function askUser<Content extends SheetContent>(
   parent?: AppWindow,
 ): Promise<SheetAnswers[Content['kind']] | null> {
   await app.whenReady()
-  const taken = spare ?? Sheet.open()
+  // The page of the kept window may have crashed meanwhile.
+  const taken = spare?.then((kept) => (kept.isClosed ? Sheet.open() : kept)) ?? Sheet.open()
   spare = undefined
   const sheet = await taken
   openCount++

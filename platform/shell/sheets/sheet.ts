@@ -28,6 +28,7 @@ export class Sheet {
     contents.ipc.on('sheet-drawn', (_event, cards: Rectangle[]) => this.#onDrawn(cards))
     contents.ipc.on('sheet-answer', (_event, answer: unknown) => this.#onAnswer(answer))
     contents.once('destroyed', () => this.#onAnswer(null))
+    contents.once('render-process-gone', () => contents.destroy())
   }
 
   /** Opens a hidden sheet. */
