@@ -1,9 +1,14 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, watch } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { InstanceLock, type SecondInstance } from './instance-lock.ts'
+
+vi.mock('node:fs', { spy: true })
+
+const message = (link: string) => ({ argv: ['orvelle', link], workingDirectory: '/tmp', additionalData: null })
 
 function temporaryFolder(): string {
   const folder = mkdtempSync(path.join(tmpdir(), 'instance-lock-'))
@@ -14,7 +19,6 @@ function temporaryFolder(): string {
 test('one instance holds a folder and receives the command lines of later ones until it exits', async () => {
   const folder = temporaryFolder()
   const [first, second] = [new InstanceLock(folder), new InstanceLock(folder)]
-  const message = (link: string) => ({ argv: ['orvelle', link], workingDirectory: '/tmp', additionalData: null })
   second.tell(message('ov://an-earlier-run'))
   expect(first.take()).toBe(true)
   // The machine learns the right time only after the start.
@@ -31,6 +35,20 @@ test('one instance holds a folder and receives the command lines of later ones u
   first.release()
   expect(second.take()).toBe(true)
   second.release()
+})
+
+test('command lines also arrive when other programs hold all watches that the system gives', async () => {
+  vi.mocked(watch).mockImplementationOnce(() => {
+    throw new Error('System limit for number of file watchers reached')
+  })
+  const folder = temporaryFolder()
+  const lock = new InstanceLock(folder)
+  onTestFinished(() => lock.release())
+  const heard: SecondInstance[] = []
+  lock.listen((instance) => heard.push(instance))
+  await sleep(50) // By then it has looked for earlier ones.
+  new InstanceLock(folder).tell(message('ov://join'))
+  await expect.poll(() => heard, { timeout: 5000 }).toEqual([message('ov://join')])
 })
 
 test('a start that has only begun to take the folder keeps no other one from it', () => {

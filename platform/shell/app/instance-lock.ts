@@ -1,4 +1,15 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync, type FSWatcher } from 'node:fs'
+import {
+  type FSWatcher,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  unwatchFile,
+  watch,
+  watchFile,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 
@@ -55,6 +66,7 @@ export class InstanceLock {
 
   release(): void {
     this.#watcher?.close()
+    unwatchFile(this.#inbox)
     this.#lock.close()
   }
 
@@ -66,8 +78,12 @@ export class InstanceLock {
         onSecondInstance(instance)
       }
     }
-    this.#watcher = watch(this.#inbox, readMessages)
-    this.#watcher.unref()
+    try {
+      this.#watcher = watch(this.#inbox, readMessages).unref()
+    } catch {
+      // The system gives each user a number of watches, and editors and build tools can hold them all.
+      watchFile(this.#inbox, { persistent: false, interval: lookIntervalMs }, readMessages)
+    }
     setImmediate(readMessages) // A start at the same moment may have been faster with its message.
   }
 
@@ -85,3 +101,4 @@ export class InstanceLock {
 }
 
 const databaseIsLocked = 5
+const lookIntervalMs = 1000
