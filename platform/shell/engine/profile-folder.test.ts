@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { homedir, hostname, tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { findChromium } from './find-chromium.mjs'
-import { profileFolder } from './profile-folder.ts'
+import { profileFolder, removeForeignLock } from './profile-folder.ts'
 
 const ownFolder = /^\/data\/engine$/
 const snapFolder = new RegExp(`^${homedir()}/snap/chromium/common/orvelle-\\w+$`)
@@ -23,4 +23,15 @@ test.each([
   expect(program).toBe(path.join(bin, name))
   expect(profileFolder(program, '/data')).toMatch(expected)
   expect(profileFolder(program, '/other')).not.toBe(profileFolder(program, '/data'))
+})
+
+test.each([
+  ['this host', `${hostname()}-4242`, ['SingletonLock']],
+  ['another host', `${hostname()}-2-4242`, []],
+])("a profile's lock by %s leaves %j", async (_, owner, left) => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'orvelle-profile-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  symlinkSync(owner, path.join(folder, 'SingletonLock'))
+  await removeForeignLock(folder)
+  expect(readdirSync(folder)).toEqual(left)
 })

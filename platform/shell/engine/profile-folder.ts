@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { constants, existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
-import { access, mkdir } from 'node:fs/promises'
-import { homedir } from 'node:os'
+import { access, mkdir, readlink, rm } from 'node:fs/promises'
+import { homedir, hostname } from 'node:os'
 import path from 'node:path'
 import { EngineError } from './engine-error.ts'
 
@@ -28,4 +28,14 @@ export async function makeWritableFolder(folder: string): Promise<void> {
   } catch (cause) {
     throw new EngineError(`Chromium can't keep its data, because the folder ${folder} can't be written to.`, { cause })
   }
+}
+
+/**
+ * Removes the lock of a Chromium on another host, which would ask the user in a box of its own and not start. Only one
+ * instance has the folder, so the lock is left over from a crash, and this machine has got another name since.
+ */
+export async function removeForeignLock(folder: string): Promise<void> {
+  const lock = path.join(folder, 'SingletonLock')
+  const owner = await readlink(lock).catch(() => undefined) // The host and the process id, such as "laptop-4242".
+  if (owner && owner.replace(/-\d+$/, '') !== hostname()) await rm(lock)
 }
