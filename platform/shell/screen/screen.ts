@@ -1,4 +1,4 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { isDeepStrictEqual } from 'node:util'
 import type { Display, Point, Rectangle } from 'electron'
 import { ask, type XDisplay } from '../x11/x-display.ts'
@@ -32,6 +32,8 @@ export class Screen extends EventEmitter<{
       if (name === 'RRScreenChangeNotify') void this.#readDisplays(x)
     })
     await Promise.all([this.#readDisplays(x), this.#followPointer(x)])
+    // A machine can log its user in while its displays are off.
+    if (this.#displays.length === 0) await once(this, 'display-added')
   }
 
   getAllDisplays(): Display[] {
@@ -70,7 +72,6 @@ export class Screen extends EventEmitter<{
     if (reading !== this.#lastReading && before.length > 0) return // A newer read has started.
     if (now.length === 0) return // There can be no display during a reconfiguration.
     this.#displays = now
-    if (before.length === 0) return
     for (const display of now) {
       const old = before.find(({ id }) => id === display.id)
       const changed = old ? metrics.filter((name) => !isDeepStrictEqual(old[name], display[name])) : []
