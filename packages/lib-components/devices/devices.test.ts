@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { DeviceEnumerator } from '@orvelle/lib-conference/devices/device-enumerator.ts'
 import { flushPromises, mount } from '@vue/test-utils'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import AudioSettings from './AudioSettings.vue'
 import { inputLevel } from './input-level.ts'
@@ -94,6 +94,17 @@ test('choices in the audio settings are stored, reported and applied', async () 
   expect(reportMessage).toHaveBeenCalledWith('Error occured when changing the microphone')
   expect([settings.useNoiseReduction, profile.onJoin.muteMicOnJoin]).toEqual([true, true])
   expect(panel.emitted()).toMatchObject({ inputChanged: [[]], muteChanged: [[true]], noiseReductionChanged: [[true]] })
+})
+
+test('either of two microphones of the same model can be chosen', async () => {
+  const headsets = ['one', 'two'].map((id) => ({ ...device('audioinput', id), label: 'Headset (046d:0a8f)' }))
+  vi.spyOn(mediaDevices, 'enumerateDevices').mockResolvedValueOnce(headsets)
+  await deviceEnumerator.refreshDevices()
+  onTestFinished(() => deviceEnumerator.refreshDevices())
+  const { panel } = openAudioSettings()
+  await flushPromises()
+  await panel.findAll('option').at(-1)!.setValue()
+  expect(localStorage.getItem('ov-preferred-microphone')).toBe('two')
 })
 
 test('only the most recently chosen camera stays open, and none after the panel is unmounted', async () => {

@@ -18,9 +18,14 @@ export class DeviceEnumerator {
       })
     }
     const devices = await navigator.mediaDevices.enumerateDevices()
-    this.#availableDevices = devices.map(({ deviceId, groupId, kind, label }) => {
-      return { deviceId, groupId, kind, label: cleanDeviceLabel(label) }
-    })
+    this.#availableDevices = numberRepeats(
+      devices.map(({ deviceId, groupId, kind, label }) => ({
+        deviceId,
+        groupId,
+        kind,
+        label: cleanDeviceLabel(label),
+      })),
+    )
     for (const callback of this.#refreshCallbacks) callback(this.#availableDevices)
   }
 
@@ -45,6 +50,15 @@ export class DeviceEnumerator {
     const devices = await this.getAvailableDevices()
     return devices.filter((device) => device.kind === kind)
   }
+}
+
+/** Devices of the same model have the same name, and pickers tell devices by their labels. */
+function numberRepeats(devices: MediaDevice[]): MediaDevice[] {
+  return devices.map((device, index) => {
+    const { kind, label } = device
+    const number = devices.slice(0, index + 1).filter((each) => each.kind === kind && each.label === label).length
+    return number > 1 ? { ...device, label: `${label} (${number})` } : device
+  })
 }
 
 /** Some systems append the vendor and product ids of USB devices. */
