@@ -1,11 +1,12 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { inputOn } from '../fixtures/input.ts'
 
 let screen: VirtualDisplay
 let folder: string
@@ -74,4 +75,14 @@ test('a browser that is slow to close may still save what its pages have stored'
   await application.ended
   const profile = await readFile(path.join(folder, 'engine/Default/Preferences'), 'utf8')
   expect(JSON.parse(profile)).toMatchObject({ profile: { exit_type: 'Normal' } })
+})
+
+test("after a power cut Chromium doesn't tell the user that its files were cut off", async () => {
+  const profile = path.join(folder, 'engine/Default')
+  await mkdir(profile, { recursive: true })
+  await writeFile(path.join(profile, 'Preferences'), '{"extensions":')
+  start()
+  const { shownWindows } = inputOn(screen.display)
+  await expect.poll(shownWindows).toContain('Orvelle')
+  expect(await shownWindows()).toEqual(['Orvelle'])
 })
