@@ -218,6 +218,8 @@ test('what is too long, too deep or no message is refused, and nobody else notic
     `<close ${toAnn} xmlns="jabber:client"/>`,
     `<message ${toAnn}>${'<a>'.repeat(30_000)}${'</a>'.repeat(30_000)}</message>`,
     `<message ${toAnn}><a b="1" <c/></message>`,
+    // Every client that gets it ends its connection. What can't be written is left out when it is passed on.
+    `<message ${toAnn}><a xmlns="http://etherx.jabber.org/\u0001streams"><error/></a></message>`,
     'y'.repeat(300_000),
   ]
   for (const evil of evils) {

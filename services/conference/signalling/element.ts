@@ -2,6 +2,7 @@ import { Element } from 'ltx'
 
 export const namespaces = {
   framing: 'urn:ietf:params:xml:ns:xmpp-framing',
+  stream: 'http://etherx.jabber.org/streams',
   login: 'urn:ietf:params:xml:ns:xmpp-sasl',
   bind: 'urn:ietf:params:xml:ns:xmpp-bind',
   client: 'jabber:client',

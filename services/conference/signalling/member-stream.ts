@@ -102,7 +102,7 @@ export class MemberStream {
     const next = this.#isLoggedIn
       ? element('bind', { xmlns: namespaces.bind })
       : element('mechanisms', { xmlns: namespaces.login }, element('mechanism', {}, 'ANONYMOUS'))
-    this.send(element('stream:features', { 'xmlns:stream': 'http://etherx.jabber.org/streams' }, next))
+    this.send(element('stream:features', { 'xmlns:stream': namespaces.stream }, next))
   }
 
   /** The SASL name is ignored. The token decides. */

@@ -1,4 +1,5 @@
 import { type Element, parse } from 'ltx'
+import { namespaces } from './element.ts'
 
 const stanzaNames = ['open', 'close', 'auth', 'iq', 'message', 'presence']
 const plainName = /^[A-Za-z_][\w.-]*$/
@@ -6,11 +7,12 @@ const depthLimit = 32
 
 /**
  * Parses a member's stanza. The parser is lenient, and forwarding one malformed element would disconnect all other
- * members, so only plain element and attribute names are accepted.
+ * members, so only plain element and attribute names are accepted. An error of the stream would do so too, and clients
+ * look for one at any depth.
  */
 export function parseStanza(text: string): Element | undefined {
   try {
-    const stanza = parse(text) as Element | null
+    const stanza = parse(writable(text)) as Element | null
     return stanza && stanzaNames.includes(stanza.name) && isPlain(stanza) ? stanza : undefined
   } catch {
     return undefined // no XML; the caller ends the connection
@@ -20,6 +22,7 @@ export function parseStanza(text: string): Element | undefined {
 const isPlain = ({ name, attrs, children }: Element, depth = 1): boolean =>
   depth <= depthLimit &&
   plainName.test(name) &&
+  !String(attrs.xmlns).includes(namespaces.stream) &&
   Object.keys(attrs).every((key) => plainName.test(key) || key === 'xml:lang') &&
   children.every((child) => typeof child === 'string' || isPlain(child as Element, depth + 1))
 
@@ -27,4 +30,6 @@ const isPlain = ({ name, attrs, children }: Element, depth = 1): boolean =>
 // eslint-disable-next-line no-control-regex
 const unwritable = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g
 
-export const writeStanza = (stanza: Element): string => stanza.toString().replace(unwritable, '')
+const writable = (text: string): string => text.replace(unwritable, '')
+
+export const writeStanza = (stanza: Element): string => writable(stanza.toString())
