@@ -173,6 +173,16 @@ test("nobody can end or fill another member's transfer", async () => {
   expect(files.texts.get(useConversation().messages[0]!.attachments![0]!.filePath!)).toBe('ab')
 })
 
+test('a file that is still on its way when its message is deleted does not arrive', async () => {
+  await enter()
+  const deletion = { type: 'chat-delete', originalMessageId: 'm' }
+  useInbox().takeBatch([record('m', 'wrong file'), record('x', chunk(0, 'a')), record('x', deletion)])
+  await pass(50)
+  useInbox().takeBatch([record('x', chunk(1, 'b'))])
+  await pass(100)
+  expect([listed(), files.texts.size]).toEqual([[], 0])
+})
+
 test('a copied device marker makes no message ours', async () => {
   await enter()
   const local = { currentUserId: 'me', currentAuthorId: 'A' }

@@ -51,6 +51,7 @@ export const useInbox = defineStore('inbox', () => {
       }
       const storage = history.storage()
       conversation.remove(id)
+      incomingFiles.dropFilesOf(id)
       await history.deleteFilesOf(message)
       if (!preferences.autoSaveEnabled) return
       await history.saveAll()

@@ -29,6 +29,8 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
   const history = useHistory()
   const identity = useIdentity()
   const notices = useNotices()
+  /** The messages that their senders have deleted. Their files may still be on the way. */
+  const deletedIds = new Set<string>()
   let bytesLeft = unaskedBytes
   let hasAsked = false
   let endAlertPause: End | undefined
@@ -48,7 +50,8 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
   }
 
   async function attach(file: File, description: FileDescription): Promise<void> {
-    const { fileId: id } = description
+    const { fileId: id, messageId } = description
+    if (deletedIds.has(messageId)) return
     const filePath = maySave(file)
       ? await logger.errorIfFails('Failed to save file attachment', history.storage().saveAttachment(file, id))
       : undefined
@@ -57,6 +60,10 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
     if (!message) return memberLogger.warn("Dropped a file whose ids belong to others' messages", { id })
     conversation.scrollTo()
     await history.add({ ...message, sessionId: message.sessionId ?? identity.sessionId })
+  }
+
+  function dropFilesOf(messageId: string): void {
+    deletedIds.add(messageId)
   }
 
   /** Members can send without end, and the disk is not theirs to fill. */
@@ -88,5 +95,5 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
     endAlertPause = scope.after(alertPauseMs, () => (endAlertPause = undefined))
   }
 
-  return { take }
+  return { take, dropFilesOf }
 })
