@@ -44,6 +44,13 @@ export function registerChatHub(chat: ChatWindow): End {
     return page !== undefined
   }
 
+  function endSession(): void {
+    currentSessionId = undefined
+    // The last records go first, since the page saves when it is asked for its statistics.
+    chat.endSession()
+    tell('chat', 'request-chat-session-stats')
+  }
+
   function inject(request: InjectionRequest): InjectionResult {
     const page = pages.chat()
     if (!page) return { success: false, error: 'No chat window found. Please open the chat window first.' }
@@ -102,14 +109,15 @@ export function registerChatHub(chat: ChatWindow): End {
       currentSessionId = orvelleId
       chat.startSession(orvelleId)
       tell('chat', 'session-started', orvelleId)
+      // A session window that crashes or hangs doesn't end the chat.
+      pages.session()?.once('destroyed', () => {
+        if (!chat.isInSession) return
+        endSession()
+        chat.hide()
+      })
     },
     'session-id-ready': (sessionId) => (currentSessionId = sessionId),
-    'session-ended'() {
-      currentSessionId = undefined
-      // The last records go first, since the page saves when it is asked for its statistics.
-      chat.endSession()
-      tell('chat', 'request-chat-session-stats')
-    },
+    'session-ended': endSession,
     'chat-page-subscribed'() {
       const window = chat.browserWindow
       if (!window) return
