@@ -35,6 +35,7 @@ function joinSession(orvelleId: string): void {
 
 function subscribeToHub(scope: Scope, orvelleId: string): void {
   const [conversation, desktop, inbox, statistics] = [useConversation(), useDesktop(), useInbox(), useStatistics()]
+  const recording = useRecording()
   const reportUnread = () => hub.send('update-chat-badge-count', conversation.unreadCount)
   scope.add(watch(() => conversation.unreadCount, reportUnread))
   scope.add(
@@ -47,7 +48,13 @@ function subscribeToHub(scope: Scope, orvelleId: string): void {
   )
   scope.add(hub.on('chat-messages-batch', inbox.takeBatch))
   scope.add(hub.on('chat-message-injected', inbox.takeInjected))
-  scope.add(hub.on('request-chat-session-stats', statistics.report))
+  scope.add(
+    hub.on('request-chat-session-stats', () => {
+      // The session is over and the window hidden, so nobody would see that the microphone is still on.
+      if (recording.isRecording) void recording.toggle()
+      void statistics.report()
+    }),
+  )
   scope.add(
     hub.on('chat-message-edited', ({ messageId: id, from, newText: text }) =>
       inbox.takeChange({ kind: 'edit', id, from, text }),
