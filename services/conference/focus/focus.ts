@@ -11,7 +11,7 @@ import type { Member } from '../rooms/member.ts'
 import type { ConferenceKind } from '../signalling/access-token.ts'
 import { namespaces, refusalOf, resultOf } from '../signalling/element.ts'
 import { type Foreign, type InviteOptions, Session } from './session.ts'
-import { type Announced, parseSources, ssrcsOf } from './sources.ts'
+import { type Announced, areNegotiable, parseSources, ssrcsOf } from './sources.ts'
 
 const sourceLimit = 60
 /** Each takes a certificate and a media port, so it costs as much as a hundred messages. */
@@ -116,12 +116,12 @@ export class Focus {
       .catch((error: unknown) => console.error(`${session.endpoint.id} could not be invited:`, error))
   }
 
-  /** Drops sources whose SSRC belongs to another member. */
+  /** Drops sources whose SSRC belongs to another member, and all of them if they make no sense. */
   #setSources(session: Session, sources: Announced[]): void {
-    const taken = new Set([...this.#foreignTo(session).keys()].flatMap(ssrcsOf))
-    session.sources = sources
-      .filter((announced) => !ssrcsOf(announced).some((ssrc) => taken.has(ssrc)))
-      .slice(-sourceLimit)
+    const foreign = [...this.#foreignTo(session).keys()]
+    const taken = new Set(foreign.flatMap(ssrcsOf))
+    const own = sources.filter((announced) => !ssrcsOf(announced).some((ssrc) => taken.has(ssrc))).slice(-sourceLimit)
+    session.sources = areNegotiable(own, foreign) ? own : []
     session.endpoint.setSources(session.sources)
     this.#bridge.update()
     this.#tellAll()
