@@ -10,6 +10,9 @@ export interface ReceiverConstraints {
   bandwidth?: number | undefined
 }
 
+/** More than all members send together. Each choice of videos goes through the names. */
+const namesLimit = 1000
+
 export const noConstraints: ReceiverConstraints = {
   lastN: Infinity,
   preferred: [],
@@ -33,7 +36,7 @@ export function parseReceiverConstraints(message: Record<string, unknown>): Rece
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
 
 const namesIn = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : []
+  Array.isArray(value) ? value.slice(0, namesLimit).filter((name): name is string => typeof name === 'string') : []
 
 /** A missing or negative number means that there is no limit. */
 const limitOf = (value: unknown): number => (typeof value === 'number' && value >= 0 ? value : Infinity)
