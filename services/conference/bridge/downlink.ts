@@ -50,6 +50,11 @@ export class Downlink {
     return msFor(bytes, this.#limit) > backlogLimitMs
   }
 
+  /** Ask before preparing one: a single request can name thousands of packets. */
+  get takesRepeats(): boolean {
+    return this.#repeatsFreeAt <= performance.now() + repeatBurstMs
+  }
+
   sendVoice(packet: RtpPacket): void {
     this.#link.sendRtp(packet)
   }
@@ -59,12 +64,10 @@ export class Downlink {
     this.#flush()
   }
 
-  /** Goes ahead of the waiting frames, which can't be shown without it. */
+  /** Goes ahead of the waiting frames, which can't be shown without it. Only for a downlink that takes repeats. */
   sendRepeat(packet: RtpPacket): void {
-    const now = performance.now()
-    if (this.#repeatsFreeAt > now + repeatBurstMs) return
     const rate = Math.min(repeatRateLimit, this.#limit / 2)
-    this.#repeatsFreeAt = Math.max(now, this.#repeatsFreeAt) + msFor(sizeOf(packet), rate)
+    this.#repeatsFreeAt = Math.max(performance.now(), this.#repeatsFreeAt) + msFor(sizeOf(packet), rate)
     this.#repeats.push(packet)
     this.#flush()
   }

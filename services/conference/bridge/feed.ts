@@ -39,11 +39,13 @@ export class Feed {
 
   /** Sends packets again that the receiver misses. Only those that the bridge misses too are asked of the sender. */
   repeat(shortNumbers: number[], now: number): void {
+    if (!this.#downlink.takesRepeats) return
     const { repeatSsrc } = this.#stream
     const originals = shortNumbers.flatMap((number) => this.#numbers.originalOf(number) ?? [])
     this.#stream.askForMissing(originals, now)
     if (repeatSsrc === undefined) return
     for (const original of originals) {
+      if (!this.#downlink.takesRepeats) return
       const packet = this.#stream.kept(original)
       const number = this.#numbers.numberFor(original)
       if (!packet || number === undefined) continue

@@ -138,6 +138,19 @@ test('a lost packet is repeated to the asker alone, and the sender is asked once
   expect(places(other)).toEqual(['1:0', '1:2', '1:1'])
 })
 
+test('who asks for thousands of repeats gets a share of them, and the bridge prepares no others', () => {
+  const { addReceiver, receive } = openBridge()
+  const { feed, got } = addReceiver()
+  receive(packetOf(0, 0, [vp9.key]))
+  feed.repeat(Array<number>(5000).fill(0), performance.now())
+  vi.advanceTimersByTime(2000)
+  feed.repeat([0], performance.now())
+  vi.advanceTimersByTime(1)
+  const repeats = got.filter((packet) => packet.ssrc === repeatSsrc).map(({ number }) => number)
+  expect(repeats.length).toBeLessThan(1000)
+  expect(repeats).toEqual([...repeats.keys()])
+})
+
 test.each([
   ['VP8 without extensions', videoFormats.VP8.id, [0x10, 0], true],
   ['VP8 with a long picture id and layers', videoFormats.VP8.id, [0x90, 0xe0, 0x81, 1, 1, 1, 0], true],
