@@ -38,10 +38,14 @@ export class WindowPlacement {
     return this.#withinLimits(this.#framed({ width: width * scaleFactor, height: height * scaleFactor }))
   }
 
-  /** The window's size after its picture has grown by these factors. */
-  adjustSize(size: Size, { widthFactor, heightFactor }: { widthFactor: number; heightFactor: number }): Size {
-    const { width, height } = this.#unframed(size)
-    return floored(this.#withinLimits(this.#framed({ width: width * widthFactor, height: height * heightFactor })))
+  /**
+   * The window's size after its picture has grown wider by that factor. The height follows from the width, which is rounded
+   * to the nearest pixel: a window that lost a part of one with each change would shrink in the long run.
+   */
+  adjustSize(size: Size, widthFactor: number): Size {
+    const framed = (width: number) => this.#framed({ width, height: width / this.#rules.aspectRatio })
+    const { width } = this.#unframed(this.#withinLimits(framed(this.#unframed(size).width * widthFactor)))
+    return floored(framed(Math.round(width)))
   }
 
   /** The largest bounds at the aspect ratio that fit the given ones, moved into the work area. */

@@ -13,8 +13,7 @@ export async function fitGuestWindow(window: PairWindow, from: Size, to: Size): 
   const display = await screen.getDisplayNearestPoint({ x: bounds.x, y: bounds.y })
   window.zoomFactor = display.scaleFactor
   const placement = terminalPlacement(display, to)
-  const factors = { widthFactor: to.width / from.width, heightFactor: to.height / from.height }
-  const target = placement.adjustSize(bounds, factors)
+  const target = placement.adjustSize(bounds, to.width / from.width)
   const change = Math.max(Math.abs(target.width - bounds.width), Math.abs(target.height - bounds.height))
 
   const { bwId } = window.ids

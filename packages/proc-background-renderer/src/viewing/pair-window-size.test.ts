@@ -30,3 +30,13 @@ test.each([
   const scaleAfter = userScaleOf(followed.bounds, 1, followed.shownSize)
   expect(followRemoteSize(display, remoteSize, { ...followed, userScale: scaleAfter })).toEqual(followed)
 })
+
+test('a pair window is as large as before when the shared window has grown and shrunk again', () => {
+  const [low, high] = [size(1600, 900), size(1600, 1100)]
+  let followed = { bounds: opened(low), shownSize: low }
+  for (const remoteSize of [high, low]) {
+    const userScale = userScaleOf(followed.bounds, 1, followed.shownSize)
+    followed = followRemoteSize(display, remoteSize, { ...followed, userScale })
+  }
+  expect(followed.bounds).toEqual(opened(low))
+})

@@ -2,6 +2,7 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { frameSize, innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { WindowPlacement } from '@orvelle/lib-surfaces/window-placement.ts'
+import { isEqual } from 'es-toolkit'
 
 type Display = Pick<OrvelleDisplay, 'workArea' | 'scaleFactor'>
 
@@ -52,7 +53,7 @@ export function followRemoteSize(
   const placement = pairWindowPlacement(display, remoteSize)
   const wanted = { width: remoteSize.width * userScale, height: remoteSize.height * userScale }
   const possible = shownSizeOf(placement.extrapolateSize(wanted), display.scaleFactor, userScale)
-  const factors = { widthFactor: possible.width / shownSize.width, heightFactor: possible.height / shownSize.height }
-  if (factors.widthFactor === 1 && factors.heightFactor === 1) return { bounds, shownSize }
-  return { bounds: { ...bounds, ...placement.adjustSize(bounds, factors) }, shownSize: possible }
+  if (isEqual(possible, shownSize)) return { bounds, shownSize }
+  const size = placement.adjustSize(bounds, possible.width / shownSize.width)
+  return { bounds: { ...bounds, ...size }, shownSize: possible }
 }
