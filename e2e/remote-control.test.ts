@@ -119,12 +119,12 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
   await xdotool(bob, 'type', 'Hello ')
   bobsClipboard.writeText(long)
   await expect.poll(() => bob.person.do(() => services.application.getClipboardText())).toBe(long)
-  await xdotool(bob, 'key', 'ctrl+v')
-  await expect.poll(async () => (await saved()) === `Hello ${long}`, { interval: 500 }).toBe(true)
+  await xdotool(bob, 'key', 'ctrl+v', 'exclam')
+  await expect.poll(async () => (await saved()) === `Hello ${long}!`, { interval: 500 }).toBe(true)
 
-  await xdotool(bob, 'key', 'ctrl+a', 'ctrl+x')
-  await expect.poll(() => bobsClipboard.readText() === `Hello ${long}`).toBe(true)
-  await expect.poll(saved, { interval: 500 }).toBe('')
+  await xdotool(bob, 'key', 'ctrl+a', 'ctrl+x', 'x')
+  await expect.poll(() => bobsClipboard.readText() === `Hello ${long}!`).toBe(true)
+  await expect.poll(saved, { interval: 500 }).toBe('x')
   await expect.poll(async () => String((await annsClipboard.readFormats()).get('text/html'))).toBe('<b>private</b>')
 
   async function findMenu(): Promise<number | undefined> {

@@ -6,6 +6,7 @@ import { delay } from 'es-toolkit'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { FakeGrant } from '../testing/fake-grant.ts'
 import { CopyHandler } from './copy-handler.ts'
+import { inOrder } from './in-order.ts'
 import { ViewerClipboard } from './viewer-clipboard.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -60,6 +61,21 @@ test.for([0, 100, 250, 400])("work that overlaps after %i ms never touches the s
   await vi.runAllTimersAsync()
 
   expect(state).toMatchObject({ pasted: [long, 'second'], viewer: `${long}!`, sharer: 'private' })
+})
+
+test('a key waits for the paste or the copy before it, but not for the text that was copied', async () => {
+  const { state, sharer } = connect()
+  const viewer = inOrder(new Scope(), { ...sharer, KEY_PRESS_EVENT: ({ key }) => void state.pasted.push(key) })
+  const type = (key: string) =>
+    viewer.KEY_PRESS_EVENT({ event: 'KEY_PRESS_EVENT', wid: 5, key, code: key, flags: 0, keyDown: true })
+  viewer.PASTE_TEXT_EVENT({ event: 'PASTE_TEXT_EVENT', wid: 5, text: 'text', last: true })
+  type('Enter')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(state.pasted).toEqual(['text', 'Enter'])
+  viewer.COPY_TEXT_REQUEST_EVENT({ event: 'COPY_TEXT_REQUEST_EVENT', wid: 5, cut: true })
+  type('Delete')
+  await vi.advanceTimersByTimeAsync(10)
+  expect(state).toMatchObject({ pasted: ['text', 'Enter', 'Delete'], sharer: '' })
 })
 
 test('only a shared window can be named, and only while that is still allowed', async () => {

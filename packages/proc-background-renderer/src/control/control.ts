@@ -6,6 +6,7 @@ import type { RemoteConfigService } from '../cloud/configuration/remote-config-s
 import type { Peer } from '../peers/peer.ts'
 import { type ControlGrant, whenControlWithdrawn } from './control-grant.ts'
 import { CopyHandler } from './copy-handler.ts'
+import { inOrder } from './in-order.ts'
 import { inject } from './inject.ts'
 import { handleRemoteInput } from './remote-input.ts'
 
@@ -36,7 +37,10 @@ export class Control {
   }
 
   addPeer(peer: Peer) {
-    return { ...handleRemoteInput(peer, this.#grant, this.#services), ...this.#copyHandler.handlersFor(peer) }
+    return inOrder(peer.scope, {
+      ...handleRemoteInput(peer, this.#grant, this.#services),
+      ...this.#copyHandler.handlersFor(peer),
+    })
   }
 }
 

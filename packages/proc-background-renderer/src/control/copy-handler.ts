@@ -44,6 +44,7 @@ export class CopyHandler {
     this.#services = services
   }
 
+  /** A handler resolves once the program has the pasted text, or the key that copies. */
   handlersFor(viewer: Viewer): Pick<PeerHandlers, 'PASTE_TEXT_EVENT' | 'COPY_TEXT_REQUEST_EVENT'> {
     const paste = new ChunkJoiner<string>(viewer.scope, () =>
       logger.warn(
@@ -58,7 +59,11 @@ export class CopyHandler {
         if (text !== undefined) await this.#withClipboard(viewer, wid, () => this.#paste(viewer, wid, text))
       },
       COPY_TEXT_REQUEST_EVENT: async ({ wid, cut }) => {
-        if (this.#allows(viewer, wid)) await this.#withClipboard(viewer, wid, () => this.#copy(viewer, wid, cut))
+        if (!this.#allows(viewer, wid)) return
+        await new Promise<void>((onPressed) => {
+          const copying = this.#withClipboard(viewer, wid, () => this.#copy(viewer, wid, cut, onPressed))
+          void logger.errorIfFails('Failed to copy for a member', copying).then(onPressed)
+        })
       },
     }
   }
@@ -94,7 +99,7 @@ export class CopyHandler {
     ])
   }
 
-  async #copy(viewer: Viewer, wid: number, cut: boolean): Promise<void> {
+  async #copy(viewer: Viewer, wid: number, cut: boolean, onPressed: () => void): Promise<void> {
     const { injection } = this.#services
     const { jid } = viewer.user
     const copying = this.#grant.filteredWindows.sharedDisplay
@@ -105,6 +110,7 @@ export class CopyHandler {
     } catch (error) {
       return logger.warn(`A copy failed: ${error}`, { wid })
     }
+    onPressed()
     const text = await this.#readFreshCopy()
     if (!this.#allows(viewer, wid)) return
     const id = this.#copyCount++
