@@ -6,7 +6,7 @@ import type { UserPointerEvents } from '@orvelle/lib-ipc/contracts/user-pointer.
 import { SHARE_BOX_KIND } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
 import { serveWindow } from '@orvelle/lib-ipc/rpc/serve-window.ts'
-import { DesktopInput } from '@orvelle/native/input/desktop-input.ts'
+import { DesktopInput, type KeyTarget } from '@orvelle/native/input/desktop-input.ts'
 import { app, BrowserWindow, clipboard } from '@orvelle/shell/electron.ts'
 import type { WindowHandle } from '../windows/window-handle.ts'
 
@@ -21,9 +21,9 @@ export async function openDesktopInput(): Promise<DesktopInput> {
 
 /** Lets this page inject input. However the page ends, nothing that it has pressed stays down. */
 export function serveInput(page: WindowHandle, input: DesktopInput): void {
-  async function pressPaste(window: number | undefined, text: string): Promise<void> {
+  async function pressPaste(target: KeyTarget, text: string): Promise<void> {
     const isStillThere = () => clipboard.readText() === text
-    if (!(await input.pressKey({ window, key: 'v', modifiers: ['Control'] }, isStillThere))) return
+    if (!(await input.pressKey(target, isStillThere))) return
     await once(clipboard, 'taken', { signal: AbortSignal.timeout(pasteFetchWaitMs) }).catch(() => {})
   }
 

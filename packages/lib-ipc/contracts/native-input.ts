@@ -27,8 +27,8 @@ export const nativeInput = service('native-input', {
   /** Whether the key went out. */
   pressKey: call<(target: KeyTarget) => Promise<boolean>>(),
   releaseKey: call<(key: string) => Promise<void>>(),
-  /** Presses Ctrl+V if the clipboard still holds that text, and waits for the program to take it. */
-  pressPaste: call<(window: number | undefined, text: string) => Promise<void>>(),
+  /** Presses the key if the clipboard still holds that text, and waits for the program to take it. */
+  pressPaste: call<(target: KeyTarget, text: string) => Promise<void>>(),
   /** Where the local user has moved the pointer since the last call, if at all. */
   fetchUserPosition: call<() => Promise<Point | undefined>>(),
   /** Drops the input that still waits, and releases all keys and buttons. */

@@ -3,7 +3,13 @@ import { expect, test, vi } from 'vitest'
 import { remoteControlService } from './remote-control-service.ts'
 
 function setUp() {
-  const input = { reset: vi.fn(), releaseAll: vi.fn(), pressPaste: vi.fn() } satisfies Partial<NativeInput>
+  const input = {
+    reset: vi.fn(),
+    releaseAll: vi.fn(),
+    releaseKey: vi.fn(),
+    pressKey: vi.fn(async () => true),
+    pressPaste: vi.fn(),
+  } satisfies Partial<NativeInput>
   const written: string[] = []
   const service = remoteControlService(input as typeof input & NativeInput, {
     writeClipboardText: async (text) => void written.push(text),
@@ -30,5 +36,16 @@ test('pastes that are under way when control ends press no keys; a later one doe
   await service.pasteTextIntoActiveWindow('bob', 'later')
 
   expect(written).toEqual(['running', 'later'])
-  expect(input.pressPaste.mock.calls).toEqual([[undefined, 'later']])
+  expect(input.pressPaste.mock.calls).toEqual([[{ window: undefined, key: 'v', modifiers: ['Control'] }, 'later']])
+})
+
+test('a copy is pressed with the Shift of the member who asks for it', async () => {
+  const { input, service } = setUp()
+  await service.sendKeystrokeToWid('bob', 5, 2, 'Shift', 'ShiftLeft', true, false)
+  await service.copyToClipboard('bob', 5, false)
+  await service.copyToClipboard('ann', 5, false)
+  await service.sendKeystrokeToWid('bob', 5, 0, 'Shift', 'ShiftLeft', false, false)
+  await service.copyToClipboard('bob', 5, false)
+  const copy = (...modifiers: string[]) => [{ window: 5, key: 'c', modifiers }]
+  expect(input.pressKey.mock.calls.slice(1)).toEqual([copy('Control', 'Shift'), copy('Control'), copy('Control')])
 })

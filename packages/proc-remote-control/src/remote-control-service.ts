@@ -32,6 +32,8 @@ export function remoteControlService(
   let pending = new Scope()
   /** A share and the pointer test of the settings can be open at the same time. */
   let openStarts = 0
+  /** The members who hold Shift. */
+  const shiftHolders = new Set<string>()
 
   function dropPending(): void {
     pending.end(new Error('Remote control has ended'))
@@ -44,24 +46,37 @@ export function remoteControlService(
     await input.reset()
   }
 
-  async function sendKey(window: number | undefined, flags: number, key: string, keyDown: boolean): Promise<void> {
+  async function sendKey(
+    jid: string,
+    window: number | undefined,
+    flags: number,
+    key: string,
+    keyDown: boolean,
+  ): Promise<void> {
+    if (key === 'Shift') shiftHolders[keyDown ? 'add' : 'delete'](jid)
     const modifiers: KeyTarget['modifiers'] = modifierFlags.filter(([, flag]) => flags & flag).map(([name]) => name)
     await (keyDown ? input.pressKey({ window, key, modifiers }) : input.releaseKey(key))
   }
 
-  function paste(window: number | undefined, text: string): Promise<void> {
+  /** Terminals copy and paste with Shift. Without it, Ctrl+C interrupts what runs in them. */
+  function shortcut(jid: string, window: number | undefined, key: string): KeyTarget {
+    return { window, key, modifiers: shiftHolders.has(jid) ? ['Control', 'Shift'] : ['Control'] }
+  }
+
+  function paste(jid: string, window: number | undefined, text: string): Promise<void> {
     const scope = pending
+    const target = shortcut(jid, window, 'v')
     return pastes.add(async () => {
       scope.signal.throwIfAborted()
       await clipboard.writeClipboardText(text)
       await scope.sleep(PASTE_CLIPBOARD_DELAY)
-      await input.pressPaste(window, text)
+      await input.pressPaste(target, text)
       await scope.sleep(PASTE_CLIPBOARD_DELAY)
     })
   }
 
-  async function copy(window: number | undefined, cut: boolean): Promise<void> {
-    const wasSent = await input.pressKey({ window, key: cut ? 'x' : 'c', modifiers: ['Control'] })
+  async function copy(jid: string, window: number | undefined, cut: boolean): Promise<void> {
+    const wasSent = await input.pressKey(shortcut(jid, window, cut ? 'x' : 'c'))
     if (!wasSent) throw new Error("The window doesn't take keys at the moment")
   }
 
@@ -74,13 +89,13 @@ export function remoteControlService(
       isDown ? input.pressButton(jid, { x, y }, button) : input.releaseButton(jid, { x, y }, button),
     sendMouseMove: (jid, _mouseDown, x, y) => input.movePointer(jid, { x, y }),
     sendMouseWheel: (jid, x, y, dx, dy) => input.turnWheel(jid, { x, y }, { x: dx, y: dy }),
-    sendKeystrokeToWid: (_jid, window, flags, key, _code, keyDown) => sendKey(window, flags, key, keyDown),
-    sendKeystrokeGlobal: (_jid, flags, key, _code, keyDown) => sendKey(undefined, flags, key, keyDown),
+    sendKeystrokeToWid: (jid, window, flags, key, _code, keyDown) => sendKey(jid, window, flags, key, keyDown),
+    sendKeystrokeGlobal: (jid, flags, key, _code, keyDown) => sendKey(jid, undefined, flags, key, keyDown),
 
-    pasteTextToWid: (_jid, window, text) => paste(window || undefined, text),
-    pasteTextIntoActiveWindow: (_jid, text) => paste(undefined, text),
-    copyToClipboard: (_jid, window, cut) => copy(window || undefined, cut),
-    copyToClipboardFromActiveWindow: (_jid, cut) => copy(undefined, cut),
+    pasteTextToWid: (jid, window, text) => paste(jid, window || undefined, text),
+    pasteTextIntoActiveWindow: (jid, text) => paste(jid, undefined, text),
+    copyToClipboard: (jid, window, cut) => copy(jid, window || undefined, cut),
+    copyToClipboardFromActiveWindow: (jid, cut) => copy(jid, undefined, cut),
 
     async fetchMouseEvents() {
       const position = await input.fetchUserPosition()
