@@ -15,8 +15,8 @@ import { Cursors } from './cursors.ts'
 const bob = { jid: 'bob', name: 'Bob Baker', colorId: 2 } as SessionUser
 
 /**
- * A shared window, partly under a private one; beside them the pair window of Bob's window with the same id. An overlay
- * and a share box lie over all of them.
+ * A shared window, partly under a private one and under the menu of its dialog; beside them the pair window of Bob's
+ * window with the same id. An overlay and a share box lie over all of them.
  */
 function setUp(mode: WindowMode = 'control') {
   vi.useFakeTimers()
@@ -48,7 +48,14 @@ function setUp(mode: WindowMode = 'control') {
     pointer,
     shares: {
       filteredWindows: { ...nothingShared, sharedWindows: [shared] },
-      allLocalWindows: [overlay, box, makeWindow(2, { x: 300 }), shared],
+      allLocalWindows: [
+        overlay,
+        box,
+        makeWindow(2, { x: 300 }),
+        makeWindow(9, { w: 50, h: 50, order: 1, parent: 8 }),
+        makeWindow(8, { w: 60, h: 60, order: 2, parent: 5 }),
+        shared,
+      ],
     },
     surfaces: { all: [pair], pointedAt: undefined },
     onPointerMoved() {},
@@ -69,6 +76,7 @@ const out = { event: 'MOUSE_OUT_EVENT', wid: 5 }
 test('members learn where the user points on shared windows and pair windows, and nowhere else', () => {
   const { pointAt } = setUp()
   expect(pointAt(100, 150)).toEqual([moveOn('device:window:5', 0.25, 0.5)])
+  expect(pointAt(40, 30)).toEqual([moveOn('device:window:5', 0.1, 0.1)])
   expect(pointAt(350, 150)).toEqual([out])
   expect(pointAt(360, 150)).toEqual([])
   expect(pointAt(1100, 240)).toEqual([moveOn('bob:window:5', 0.25, 0.5)])
