@@ -118,8 +118,13 @@ test('a host and two guests work in one shell, which ends with its window', asyn
     await xdotool(bob, 'mousemove', Math.round(x), Math.round(y), 'click', '--repeat', 2, 1)
     expect(await bobs.page.evaluate(() => emulator!.getSelection())).toBe((await bobs.text()).split('\n')[5])
   })
-  await bobs.press('ctrl+c')
+  // A terminal's usual keys copy that word and paste it.
+  const word = (await bobs.text()).split('\n')[5]!
+  await bobs.press('ctrl+shift+c', 'ctrl+c')
   await expect.poll(async () => (await cleos.screen()).type).toBe('normal')
+  await bobs.press('ctrl+shift+v')
+  await expectText(host, new RegExp(`[$#] ${word}`))
+  await bobs.press('ctrl+c')
   await expectSameScreen(host, bobs, cleos)
 
   // An unshared terminal keeps running, and the guests start from a snapshot when it is shared again.

@@ -20,7 +20,22 @@ export function createEmulator(): Terminal {
   guardEmulator(terminal, (error) => logger.report('The terminal emulator has failed', error))
   // A link stays plain text. A click on one would open a browser's question, which stops the page and so the output.
   terminal.parser.registerOscHandler(hyperlinkCommand, () => true)
+  terminal.attachCustomKeyEventHandler((event) => !copiesOrPastes(event))
   return (globalThis.emulator = terminal)
+}
+
+/**
+ * Ctrl+Shift+C and Ctrl+Shift+V, as in any terminal. Left to the application menu, the first would open the chat and the
+ * second turn on the camera.
+ */
+function copiesOrPastes(event: KeyboardEvent): boolean {
+  if (!event.ctrlKey || !event.shiftKey || event.altKey || !/^[cv]$/i.test(event.key)) return false
+  event.stopPropagation() // Chromium pastes by itself, but would open its developer tools in place of a copy.
+  if (event.type === 'keydown' && /c/i.test(event.key)) {
+    event.preventDefault()
+    document.execCommand('copy')
+  }
+  return true
 }
 
 /** The emulator measures its cells once, so it waits for the font. */
