@@ -1,8 +1,10 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
 import { startCloud } from '@orvelle/cloud/cloud.ts'
 import { makeFolder } from '@orvelle/cloud/testing/test-cloud.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
-import { expect, test, vi } from 'vitest'
+import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startLocalServices } from './local-services.ts'
 
 vi.mock('node:child_process', () => ({ spawn: vi.fn(() => ({ stderr: { on() {} }, once() {} })) }))
@@ -16,4 +18,23 @@ test('a start prints where the mails are of the cloud that another instance runs
   expect(spawn).not.toHaveBeenCalled()
   await close()
   await expect.poll(() => vi.mocked(spawn).mock.calls.length).toBe(1)
+})
+
+test('a cloud that a full disk has ended starts again as soon as there is space', async () => {
+  const starts: EventEmitter[] = []
+  vi.mocked(spawn).mockImplementation(() => {
+    starts.push(Object.assign(new EventEmitter(), { stderr: new EventEmitter() }))
+    return starts.at(-1) as ChildProcess
+  })
+  const settings = { localServicesFolder: makeFolder(), cloudPort: await findFreePort(), conferencePort: 0 }
+  startLocalServices(settings as InstallationSettings)
+  await expect.poll(() => starts.length).toBe(1)
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  vi.advanceTimersByTime(3600_000)
+  for (const expected of [2, 3, 4]) {
+    starts.at(-1)!.emit('exit', 1, null)
+    vi.advanceTimersByTime(5000)
+    expect(starts.length).toBe(expected)
+  }
 })

@@ -6,6 +6,8 @@ import { findServer } from '@orvelle/conference/find-server.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { app } from '@orvelle/shell/electron.ts'
 
+const retryDelayMs = 5000
+
 /** Starts the local services, or joins those that another instance has started. */
 export function startLocalServices(settings: InstallationSettings): void {
   const { cloudPort, conferencePort, conferenceUrl, localServicesFolder } = settings
@@ -36,7 +38,7 @@ type Find = () => Promise<{ ended: Promise<void> } | undefined>
 async function keepService(find: Find, name: string, ...options: string[]): Promise<void> {
   const running = await find().catch(() => undefined) // The service itself reports what is in its way.
   await running?.ended
-  startService(name, ...options)
+  startService(name, options)
 }
 
 /** The windows only learn that the network has failed; this says why. */
@@ -50,7 +52,7 @@ async function checkTeamServer(serverUrl: string): Promise<void> {
   }
 }
 
-function startService(name: string, ...options: string[]): void {
+function startService(name: string, options: string[], isRestart = false): void {
   const program = path.join(import.meta.dirname, '../services', name, 'start.ts')
   // The service exits on its own some time after this process has exited and closed its stdin.
   const service = spawn(process.execPath, [program, ...options], {
@@ -59,9 +61,11 @@ function startService(name: string, ...options: string[]): void {
   })
   service.stderr.on('data', (text) => console.error(`[${name}] ${String(text).trimEnd()}`))
   service.once('error', (error) => console.error(`The local service ${name} can't be started:`, error))
-  // Restart a service that is killed or crashes later, but not one that fails at its start.
+  // Restart a service that is killed or crashes later, but not one that fails at its first start. A restart fails for as
+  // long as the disk is full, so it is repeated.
   const startedAt = Date.now()
   service.once('exit', (code, signal) => {
-    if (signal || (code !== 0 && Date.now() - startedAt > 60_000)) startService(name, ...options)
+    if (signal || (code !== 0 && Date.now() - startedAt > 60_000)) startService(name, options, true)
+    else if (code !== 0 && isRestart) setTimeout(startService, retryDelayMs, name, options, true)
   })
 }
