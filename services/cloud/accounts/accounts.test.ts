@@ -4,8 +4,9 @@ import { type IncomingMessage, request } from 'node:http'
 import * as auth from 'firebase/auth'
 import { onDisconnect, ref, set } from 'firebase/database'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { firestore, makeClient } from '../testing/client.ts'
-import { startTestCloud } from '../testing/test-cloud.ts'
+import { startCloud } from '../cloud.ts'
+import { firestore, makeClient, makeNewcomer } from '../testing/client.ts'
+import { makeFolder, startTestCloud } from '../testing/test-cloud.ts'
 
 const codeOf = (work: Promise<unknown>): Promise<string> =>
   work.then(
@@ -102,6 +103,17 @@ test('a new password ends the old sign-ins, proofs and connections, and its link
   onTestFinished(() => void vi.useRealTimers())
   const again = await auth.signInWithEmailAndPassword(ann!.accounts, ann!.email, 'new secret')
   expect(await codeOf(again.user.getIdToken(true))).toBe('done')
+})
+
+test('a backup that was made before somebody signed up signs them out, and does not leave them stuck', async () => {
+  const former = await startCloud({ folder: makeFolder(), port: 0, conferenceAddress: 'http://127.0.0.1:1' })
+  const ann = await makeNewcomer(former.port, 'Ann')
+  onTestFinished(ann.end)
+  const user = ann.accounts.currentUser!
+  await former.close()
+  await startTestCloud({ port: former.port })
+  expect(await codeOf(user.getIdToken(true))).toBe('auth/user-token-expired')
+  expect(ann.accounts.currentUser).toBeNull()
 })
 
 test.each(['google', 'openid'])(

@@ -38,8 +38,10 @@ export class SignIns {
   renew(refreshToken: string) {
     const claims = this.#tokens.read(refreshToken, 'refresh')
     const account = this.#accounts.get(String(claims?.sub))
-    if (!claims || !account) throw new RequestError('INVALID_ARGUMENT', 'INVALID_REFRESH_TOKEN')
-    if (claims.since !== account.signInsSince) throw new RequestError('INVALID_ARGUMENT', 'TOKEN_EXPIRED')
+    // The SDK signs the user out at this code only. The account may also be missing, from a backup that was put back.
+    if (!claims || !account || claims.since !== account.signInsSince) {
+      throw new RequestError('INVALID_ARGUMENT', 'TOKEN_EXPIRED')
+    }
     const token = this.#identityToken(account, String(claims.provider))
     return {
       access_token: token,
