@@ -5,7 +5,7 @@ import { html } from '../pages/html.ts'
 import { sendPage } from '../pages/page.ts'
 import type { Releases } from './releases.ts'
 
-const invitePath = /^\/([\w!%.~-]+)\/([0-9a-f]{32})$/
+const invitePath = /^\/[\w!%.~-]+\/([0-9a-f]{32})$/
 
 /** The page that an invite link opens in a browser: it leads on into the application. */
 export class InvitePage {
@@ -19,8 +19,8 @@ export class InvitePage {
 
   /** Returns false if the address has another form. The name in it is only there for people to read. */
   answer({ response, url }: Exchange): boolean {
-    const [, name, id] = invitePath.exec(url.pathname) ?? []
-    if (!name || !id) return false
+    const [, id] = invitePath.exec(url.pathname) ?? []
+    if (!id) return false
     const invite = this.#documents.read(`invites/${id}`, inviteSchema)
     const room = invite && this.#documents.read(`orvelles/${invite.orvelle}`, roomSchema)
     if (!room) {
@@ -28,6 +28,8 @@ export class InvitePage {
       sendPage(response, 'Invite not found', text, 404)
       return true
     }
+    // The application asks whether to join the room of this name. The one in the address has plain letters only.
+    const name = encodeURIComponent(room.name).replace(/^\.{0,2}$/, '-') // Dots alone would vanish from the path.
     const content = html`<p>
         Orvelle is an application in which teams talk, share windows and work in them together. You are invited to the
         room “${room.name}”.
