@@ -191,6 +191,10 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
       socket.end('HTTP/1.1 429 Too Many Requests\r\n\r\n')
       return
     }
+    // A client that comes back names its last connection. That may seem alive for long, and what it left to be written at
+    // its end would then undo what the client writes from now on.
+    const last = URL.parse(request.url, origin)?.searchParams.get('ls')
+    if (last) realtime.runOnDisconnect(last)
     sockets.handleUpgrade(request, socket, head, (client) => {
       const tools = { realtime, access, signIns, store, limits, silenceLimitMs: silenceLimit }
       new RealtimeConnection(tools, client, request.headers.host!, address)
