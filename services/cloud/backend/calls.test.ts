@@ -1,30 +1,50 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Documents } from '../documents/documents.ts'
 import { Store } from '../store/store.ts'
 import { makeFolder } from '../testing/test-cloud.ts'
 import { Calls } from './calls.ts'
 
-test('an expired call deletes the room that was created for it, but no other room that it names', () => {
+let documents: Documents
+beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const documents = new Documents(new Store(join(makeFolder(), 'cloud.sqlite')))
-  const made = { id: randomUUID(), name: 'Orvelle', creator: 'ann', members: ['ann', 'bob'], ephemeral: true }
+  documents = new Documents(new Store(join(makeFolder(), 'cloud.sqlite')))
+})
+afterEach(() => void vi.useRealTimers())
+
+const made = { id: randomUUID(), name: 'Orvelle', creator: 'ann', members: ['ann', 'bob'], ephemeral: true }
+
+function placeCall(orvelle: typeof made): void {
+  documents.put(`orvelles/${orvelle.id}`, orvelle)
+  documents.put(`calls2/${orvelle.id}`, {
+    status: 'pending',
+    createdBy: 'ann',
+    caller: { uid: 'ann' },
+    createdAt: 0,
+    modifiedAt: 0,
+    expiresAt: 1000,
+    orvelle,
+    users: { bob: { status: 'pending' } },
+  })
+}
+
+test('a call rings no longer than usual after the clock was set back', () => {
+  const calls = new Calls(documents, () => undefined)
+  documents.put('config/any', {})
+  vi.setSystemTime(Date.now() - 3600_000)
+  placeCall(made)
+  const statusForBob = () => calls.of('bob').incoming.map(({ call }) => call.users.bob?.status)
+  expect(statusForBob()).toEqual(['pending'])
+  vi.advanceTimersByTime(1000)
+  expect(statusForBob()).toEqual(['missed'])
+  vi.advanceTimersByTime(60_000)
+  expect(statusForBob()).toEqual([])
+})
+
+test('an expired call deletes the room that was created for it, but no other room that it names', () => {
   const kitchen = { ...made, id: randomUUID(), creator: 'bob', ephemeral: false }
-  for (const orvelle of [made, kitchen]) {
-    documents.put(`orvelles/${orvelle.id}`, orvelle)
-    documents.put(`calls2/${orvelle.id}`, {
-      status: 'pending',
-      createdBy: 'ann',
-      caller: { uid: 'ann' },
-      createdAt: 0,
-      modifiedAt: 0,
-      expiresAt: 1000,
-      orvelle,
-      users: { bob: { status: 'pending' } },
-    })
-  }
+  for (const room of [made, kitchen]) placeCall(room)
   new Calls(documents, () => undefined)
   vi.advanceTimersByTime(25 * 3600_000)
   expect(documents.list('calls2')).toEqual([])

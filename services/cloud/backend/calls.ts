@@ -22,7 +22,7 @@ interface Phase {
 }
 
 /** Only the server's clock counts: of the caller's times it takes no more than how long the call is to ring. */
-function phaseOf(call: Call, { createTime, updateTime }: StoredDocument, now = Date.now()): Phase {
+function phaseOf(call: Call, { createTime, updateTime }: StoredDocument, now: number): Phase {
   if (call.status === 'pending' && Object.values(call.users).some(({ status }) => status === 'pending')) {
     return {
       name: 'ringing',
@@ -49,7 +49,7 @@ export class Calls {
   readonly #documents: Documents
   readonly #byPerson: DocumentIndex
   readonly #byRoom: DocumentIndex
-  readonly #timers = new Map<string, NodeJS.Timeout>()
+  readonly #phases = new Map<string, { name: Phase['name']; timer: NodeJS.Timeout }>()
   readonly #onChange: (people: string[]) => void
 
   constructor(documents: Documents, onChange: (people: string[]) => void) {
@@ -70,7 +70,8 @@ export class Calls {
   of(uid: string): { incoming: CallEntry[]; outgoing: CallEntry[] } {
     const entries = this.#byPerson.get(uid).flatMap((document) => {
       const call = document.as(callSchema)!
-      return phaseOf(call, document).name === 'over' ? [] : [{ id: document.id, call, modifiedAt: call.modifiedAt }]
+      const isOver = this.#phases.get(document.path)?.name === 'over'
+      return isOver ? [] : [{ id: document.id, call, modifiedAt: call.modifiedAt }]
     })
     return {
       incoming: entries.filter(({ call }) => call.createdBy !== uid),
@@ -79,24 +80,25 @@ export class Calls {
   }
 
   end(): void {
-    for (const timer of this.#timers.values()) clearTimeout(timer)
+    for (const { timer } of this.#phases.values()) clearTimeout(timer)
   }
 
-  #schedule(document: StoredDocument): void {
+  /** Counts from the document's last change if that lies in the future, as it does after the clock was set back. */
+  #schedule(document: StoredDocument, now = Math.max(Date.now(), Date.parse(document.updateTime))): void {
     const { path } = document
-    clearTimeout(this.#timers.get(path))
+    clearTimeout(this.#phases.get(path)?.timer)
     const call = document.as(callSchema)
     if (!call) return
     this.#onChange(call.orvelle.members)
-    const { name, endsAt } = phaseOf(call, document)
+    const { name, endsAt } = phaseOf(call, document, now)
     const moveOn = () => {
-      this.#timers.delete(path)
+      this.#phases.delete(path)
       if (name === 'ringing') this.#documents.patch(path, missCall(call, Date.now()))
-      else if (name === 'listed') this.#schedule(document)
+      else if (name === 'listed') this.#schedule(document, endsAt)
       else this.#forget(path, call)
     }
-    const timer = setTimeout(() => runGuarded(`Skipped ${path}:`, moveOn), Math.max(0, endsAt - Date.now()))
-    this.#timers.set(path, timer.unref())
+    const timer = setTimeout(() => runGuarded(`Skipped ${path}:`, moveOn), Math.max(0, endsAt - now))
+    this.#phases.set(path, { name, timer: timer.unref() })
   }
 
   /**
