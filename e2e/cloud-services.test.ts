@@ -103,7 +103,7 @@ test("the cloud's management requests are delivered one at a time", async () => 
   expect(marked).toMatchObject([{ actedOn: false }, { actedOn: true }, { actedOn: true }])
 })
 
-test('saving a stale room keeps the members who joined meanwhile', async () => {
+test('saving a stale room keeps the members who joined meanwhile, and saving a profile what another device changed', async () => {
   const { cloud, person, user } = await startSignedIn()
   const room = await person.do((user) => services.cloud.createOrvelle(user, 'Kitchen', '', false), user)
   const stored = () => cloud.documents.get(`orvelles/${room.id}`)!.data
@@ -123,6 +123,11 @@ test('saving a stale room keeps the members who joined meanwhile', async () => {
   )
   expect(stored()).toMatchObject({ members, favoritedBy: ['bob'] })
   expect(stored().icon).toEqual({ type: 'emoji' })
+
+  const profile = `users/${user.uid}`
+  cloud.documents.patch(profile, { name: 'Ann Lee' })
+  await person.do((uid) => services.cloud.saveUserDataInFirestore({ uid, theme: 'dark' }), user.uid)
+  expect(cloud.documents.get(profile)!.data).toMatchObject({ name: 'Ann Lee', email: user.email, theme: 'dark' })
 })
 
 test('a device is marked offline with every lost connection, not only the first', async () => {

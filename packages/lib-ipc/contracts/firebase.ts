@@ -7,7 +7,8 @@ import type { SessionFeedbackRecord } from './types/session.ts'
 
 /** The cloud's data. Subscribers pass an IPC channel and their WebContents id, or null in the main process. */
 export const firebase = service('firebase', {
-  saveUserDataInFirestore: call<(profile: UserProfile) => Promise<void>>(),
+  /** Other fields stay as they are: another device may have changed them. */
+  saveUserDataInFirestore: call<(changes: Partial<UserProfile> & Pick<UserProfile, 'uid'>) => Promise<void>>(),
   fetchUserDataFromFirestore: call<(user: UserProfile) => Promise<UserProfile | null>>(),
   createOrvelle:
     call<(user: UserProfile, name: string, password?: string, ephemeral?: boolean) => Promise<OrvelleRecord>>(),

@@ -19,14 +19,14 @@ export const useAccount = defineStore('account', {
       return this.userProfile
     },
 
-    /** With `store` the cloud gets the profile too. */
+    /** With `store` the cloud gets the changes too. */
     async updateUserProfile({ profile, store }: { profile: Partial<UserProfile>; store: boolean }) {
       if (!this.userProfile) {
         const text = 'Cannot update user profile. No user is logged in.'
         return logger.report(text, new Error(text))
       }
       this.userProfile = { ...this.userProfile, ...profile }
-      if (store) await cloud().saveUserDataInFirestore(this.userProfile)
+      if (store) await cloud().saveUserDataInFirestore({ ...profile, uid: this.userProfile.uid })
     },
   },
 })

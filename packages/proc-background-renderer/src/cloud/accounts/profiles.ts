@@ -5,10 +5,9 @@ import { documentAt } from '../stored.ts'
 
 const logger = rootLogger.namespace('firebase')
 
-/** Replaces the stored profile entirely. */
-export async function saveProfile(profile: UserProfile): Promise<void> {
-  logger.info('Writing user data to firestore', { uid: profile.uid })
-  await setDoc(documentAt('users', profile.uid), { ...profile, lastUpdated: Timestamp.now() })
+export async function saveProfile(changes: Partial<UserProfile> & Pick<UserProfile, 'uid'>): Promise<void> {
+  logger.info('Writing user data to firestore', { uid: changes.uid })
+  await setDoc(documentAt('users', changes.uid), { ...changes, lastUpdated: Timestamp.now() }, { merge: true })
 }
 
 export async function fetchProfile({ uid }: Pick<UserProfile, 'uid'>): Promise<UserProfile | null> {
