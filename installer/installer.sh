@@ -1,6 +1,7 @@
 #!/bin/sh
 # Installs Orvelle @VERSION@ for the user who runs it, and starts it with the given arguments, unless the first one is
-# --no-start. An archive with the application follows the last line.
+# --no-start. When it can't be installed, such as on a full disk, the last version starts: it has quit for the update.
+# An archive with the application follows the last line.
 set -eu
 if [ "$(uname -sm)" != 'Linux x86_64' ]; then
   echo 'Orvelle runs on Linux with an x86-64 processor only.' >&2
@@ -12,20 +13,23 @@ umask 077
 folder=${XDG_DATA_HOME:-$HOME/.local/share}/orvelle
 mkdir -p "$folder"
 
+finish() {
+  [ "$folder/current" -ef "$version" ] || rm -rf "$version"
+  exec 9>&-
+  umask "$mask"
+  if [ "${1-}" != --no-start ] && [ -e "$folder/current" ]; then
+    cd
+    setsid "$folder/current/node" "$folder/current/installer/start.ts" "$@" </dev/null >/dev/null 2>&1 &
+  fi
+}
+version=
+trap 'finish "$@"' EXIT
+
 # One installer at a time.
 exec 9>"$folder/lock"
 flock 9
 version=$(mktemp -d "$folder/@VERSION@.XXXXXX")
-trap 'rm -rf "$version"' EXIT
 tail -n +@LINES@ "$0" | tar -xz --no-same-owner --no-same-permissions -C "$version"
 sync -f "$version" # Or the version could be switched to and, after a power cut, be empty.
 "$version/node" "$version/installer/install.ts"
-trap - EXIT
-exec 9>&-
-
-umask "$mask"
-if [ "${1-}" != --no-start ]; then
-  cd
-  setsid "$folder/current/node" "$folder/current/installer/start.ts" "$@" </dev/null >/dev/null 2>&1 &
-fi
 exit
