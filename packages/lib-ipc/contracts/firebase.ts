@@ -15,7 +15,8 @@ export const firebase = service('firebase', {
   isValidInviteId: call<(inviteId: string) => Promise<boolean>>(),
   /** Returns the id of the room that the invite opens, or null without such an invite. */
   findInvitedOrvelle: call<(inviteId: string) => Promise<string | null>>(),
-  updateOrvelle: call<(orvelle: OrvelleRecord, user: UserProfile) => Promise<void>>(),
+  updateOrvelle:
+    call<(changes: Partial<OrvelleRecord> & Pick<OrvelleRecord, 'id'>, user: UserProfile) => Promise<void>>(),
   /** Removes the user from the room's members. */
   deleteOrvelle: call<(orvelle: OrvelleRecord, user: UserProfile) => Promise<void>>(),
   sendEmailInvites:

@@ -8,6 +8,13 @@ import { useRooms } from './rooms.ts'
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
 beforeEach(signInAnn)
 
+test('a star that reaches the cloud late leaves alone the name that somebody has given the room meanwhile', async () => {
+  let stored = makeRoom('kitchen', { name: 'Cellar' })
+  vi.mocked(cloud().updateOrvelle).mockImplementation(async (changes) => void (stored = { ...stored, ...changes }))
+  await useRooms().toggleFavoriteOrvelle(makeRoom('kitchen'))
+  expect(stored).toMatchObject({ name: 'Cellar', favoritedBy: ['ann'] })
+})
+
 test.each([
   ['kitchen', ['session', 'room']],
   ['hall', ['room']],

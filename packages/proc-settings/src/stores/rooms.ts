@@ -106,13 +106,16 @@ export const useRooms = defineStore('rooms', {
       if (user) await this.updateOrvelle(orvelle, { favoritedBy: xor(orvelle.favoritedBy ?? [], [user.uid]) })
     },
 
-    /** Changes the record itself, so that the list shows the change before the cloud has it. */
+    /**
+     * Changes the record itself, so that the list shows the change before the cloud has it. That may take until the user
+     * is online again, and others may have changed the rest of the room by then.
+     */
     async updateOrvelle(orvelle: OrvelleRecord, changes: RoomChanges) {
       const user = useAccount().userProfile
       if (!user) return logger.error('Cannot update Orvelle. No user is logged in.')
       Object.assign(orvelle, changes)
       try {
-        await cloud().updateOrvelle(orvelle, user)
+        await cloud().updateOrvelle({ ...changes, id: orvelle.id }, user)
       } catch (error) {
         reportError(`${ErrorCode.UPDATE_ORVELLE_FAILED}: Cannot update Orvelle ${orvelle.name}`, error)
         showErrorBox('Cannot update Orvelle', messageOf(error))

@@ -19,11 +19,14 @@ export async function fetchOrvellesOfUser(user: UserProfile): Promise<OrvelleRec
  * Saves the fields of a room that a member may change. The record may be stale, so its members are not written, and of
  * the favourites only the user's own flag is.
  */
-export async function updateOrvelle(orvelle: OrvelleRecord, { uid }: UserProfile): Promise<void> {
-  logger.info('Saving changes to orvelle object', { orvelleId: orvelle.id })
-  const { id, favoritedBy } = orvelle
+export async function updateOrvelle(
+  changes: Partial<OrvelleRecord> & Pick<OrvelleRecord, 'id'>,
+  { uid }: UserProfile,
+): Promise<void> {
+  const { id, favoritedBy } = changes
+  logger.info('Saving changes to orvelle object', { orvelleId: id })
   await updateDoc(documentAt('orvelles', id), {
-    ...orvelle,
+    ...changes,
     members: undefined,
     favoritedBy: favoritedBy && (favoritedBy.includes(uid) ? arrayUnion(uid) : arrayRemove(uid)),
     lastUpdated: Timestamp.now(),
