@@ -75,6 +75,18 @@ test('members of a room see each other come, meet and go', async () => {
   await expect.poll(() => cloud.cloud.realtime.get(`orvelle-sessions/${id}`)).toBeNull()
 })
 
+test('a room that is never empty still lets people in after thousands of visits', async () => {
+  const cloud = await startTestCloud()
+  const [ann, bob] = (await cloud.people('Ann', 'Bob')) as [Person, Person]
+  const { id } = await makeRoom([ann, bob])
+  await joinSession(ann, id, 'a1')
+  const visit = { uid: bob.uid, t: Date.now(), v: '8.11.14', os: { name: 'Windows', version: '10.0.22631' } }
+  const visits = Object.fromEntries(Array.from({ length: 4000 }, (_, number) => [`b${number}`, visit]))
+  for (const list of ['joined', 'left']) cloud.cloud.realtime.set(`orvelle-sessions/${id}/${list}`, visits)
+  await joinSession(bob, id, 'b')
+  expect(Object.keys(cloud.cloud.realtime.get(`orvelle-sessions/${id}/active`)!)).toEqual(['a1', 'b'])
+})
+
 test('a client that falls silent counts as gone', async () => {
   const cloud = await startTestCloud({ silenceLimit: 300 })
   const [ann] = await cloud.people('Ann')
