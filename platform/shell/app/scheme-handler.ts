@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { lastingPath } from './installed-version.ts'
@@ -42,5 +42,13 @@ function writeIfNew(file: string, change: (before: string) => string): void {
   const after = change(before)
   if (after === before) return
   mkdirSync(path.dirname(file), { recursive: true })
-  writeFileSync(file, after)
+  // A full disk must not take the user's other entries. The file can be a link to where the user keeps it.
+  const target = before ? realpathSync(file) : file
+  const draft = `${target}.${process.pid}`
+  try {
+    writeFileSync(draft, after)
+    renameSync(draft, target)
+  } finally {
+    rmSync(draft, { force: true })
+  }
 }
