@@ -141,7 +141,8 @@ test('a stranger can hold only so much memory with requests and messages that ha
   const ends = Array.from({ length: 100 }, async () => {
     const options = { method: 'POST', headers: { ...headers, 'Content-Length': '1000000' }, agent: false }
     const ask = request(`http://127.0.0.1:${port}/identitytoolkit.googleapis.com/v1/accounts:signUp`, options)
-    onTestFinished(() => void ask.on('error', () => undefined).destroy())
+    ask.on('error', () => undefined) // The cloud may refuse it before it has read everything.
+    onTestFinished(() => void ask.destroy())
     ask.write(part)
     const [answer] = (await once(ask, 'response')) as [IncomingMessage]
     return answer.statusCode
