@@ -48,7 +48,6 @@ test('two members hear, see and show each other, also after a change of devices 
 
   await ann.click('Mute')
   await expectPerceived(bob, [])
-  await expect.poll(() => window!.evaluate(() => media.packetRate())).toBeLessThan(20) // of 50
   await window!.getByLabel('Select your microphone').selectOption({ label: 'Fake Audio Input 2' })
   await ann.click('Turn on camera')
   await expectPerceived(bob, [], ['Ann'])

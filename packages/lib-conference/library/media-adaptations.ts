@@ -271,18 +271,6 @@ TraceablePeerConnection.prototype._applySenderVideoConstraints = function (frame
       replace: `context = new AudioContext({ sinkId: { type: 'none' }, latencyHint: 'playback', sampleRate: 8000 });`,
     },
   ],
-  // Opus then says every 400 ms that it is still there. Each side of a connection follows the other's description.
-  'a silent microphone sends next to nothing': [
-    {
-      file: peerConnection,
-      find: '    description = this._mungeOpus(description);\n',
-      replace: `    description = new RTCSessionDescription({
-        type: description.type,
-        sdp: description.sdp.replace(/^a=fmtp:\\d+ (?!.*usedtx=)(?=.*useinbandfec=)/gm, '$&usedtx=1;')
-    });
-    description = this._mungeOpus(description);\n`,
-    },
-  ],
   // Chromium stops the page for each look at a receiver.
   'levels are read only from voices that can be heard': [
     {
