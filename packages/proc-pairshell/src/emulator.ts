@@ -1,4 +1,5 @@
 import { guardEmulator } from '@orvelle/lib-base/guard-emulator.ts'
+import { latinKey } from '@orvelle/lib-base/latin-key.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { CanvasAddon } from '@xterm/addon-canvas'
 import { Terminal } from '@xterm/xterm'
@@ -29,9 +30,9 @@ export function createEmulator(): Terminal {
  * second turn on the camera.
  */
 function copiesOrPastes(event: KeyboardEvent): boolean {
-  if (!event.ctrlKey || !event.shiftKey || event.altKey || !/^[cv]$/i.test(event.key)) return false
+  if (!event.ctrlKey || !event.shiftKey || event.altKey || !/^[cv]$/i.test(latinKey(event))) return false
   event.stopPropagation() // Chromium pastes by itself, but would open its developer tools in place of a copy.
-  if (event.type === 'keydown' && /c/i.test(event.key)) {
+  if (event.type === 'keydown' && /c/i.test(latinKey(event))) {
     event.preventDefault()
     document.execCommand('copy')
   }

@@ -1,10 +1,11 @@
+import type { latinKey } from '@orvelle/lib-base/latin-key.ts'
 import type { PageIpc } from './connect-page.ts'
 
 /**
  * Blocks Chromium's shortcuts, such as reload, new window, print and zoom, except those that edit text. Keys that the
  * page doesn't handle go to the application menu.
  */
-export function blockBrowserShortcuts(ipc: PageIpc): void {
+export function blockBrowserShortcuts(ipc: PageIpc, nameOf: typeof latinKey): void {
   const editingLetters = /^[acvxy]$/i // With Shift they are Chromium's commands, such as its developer tools.
   const editingKeys = /^(z|Insert|Delete|Backspace|Home|End|Enter|Arrow(Left|Right|Up|Down))$/i
   const modifiers = /^(Control|Alt|AltGraph|Shift|Meta)$/
@@ -13,8 +14,7 @@ export function blockBrowserShortcuts(ipc: PageIpc): void {
     const isCommand = ctrlKey || metaKey || altKey || /^F\d+$/.test(key) || /^Browser/.test(key)
     if (defaultPrevented || !isCommand || modifiers.test(key) || event.getModifierState('AltGraph')) return
     ipc.send('shell:key', { key, code, ctrlKey, altKey, shiftKey, metaKey })
-    // On layouts without Latin letters, such as Greek and Cyrillic ones, Chromium goes by the place of the key.
-    const name = [...key].length > 1 || /^[a-z]$/i.test(key) ? key : code.replace(/^Key/, '')
+    const name = nameOf(event)
     const isEditing = editingKeys.test(name) || (editingLetters.test(name) && !shiftKey)
     if (!ctrlKey || altKey || !isEditing) event.preventDefault()
   })

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { latinKey } from '@orvelle/lib-base/latin-key.ts'
 import { createCodec } from '../messages/create-codec.ts'
 import { createLink } from '../messages/create-link.ts'
 import { pagesOrigin } from '../messages/pages.ts'
@@ -33,7 +34,7 @@ export function pageScript({ secret, isTransparent, isDraggable, captionButtons 
     isTransparent && `(${standInStorage})(ipc)`,
     `(${refuseWindows})()`,
     `(${holdClosing})(ipc)`,
-    `(${blockBrowserShortcuts})(ipc)`,
+    `(${blockBrowserShortcuts})(ipc, ${latinKey})`,
     `(${reportTitle})(ipc)`,
     isDraggable && `(${dragWindow})(ipc)`,
     captionButtons && `(${drawCaptionButtons})(ipc, ${JSON.stringify(captionButtons)})`,

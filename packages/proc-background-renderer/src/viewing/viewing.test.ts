@@ -292,7 +292,7 @@ describe('input', () => {
   test('keys typed after a paste wait for it', async () => {
     const paste = Promise.withResolvers<void>()
     ann.clipboard.paste.mockReturnValue(paste.promise)
-    input('onkeydown', key('V', 'KeyV', true))
+    input('onkeydown', key('М', 'KeyV', true)) // on a Cyrillic layout
     input('onkeydown', key('x', 'KeyX', true))
     input('onkeydown', key('Enter'))
     await pass()

@@ -1,3 +1,4 @@
+import { latinKey } from '@orvelle/lib-base/latin-key.ts'
 import { nextTick, type Ref, watch } from 'vue'
 import { useComposer } from '../stores/composer.ts'
 import {
@@ -49,7 +50,7 @@ export function useEditing(field: Readonly<Ref<HTMLTextAreaElement | null>>, sen
   }
 
   function actionOf(event: KeyboardEvent): (() => void) | undefined {
-    const key = event.key.toLowerCase()
+    const key = latinKey(event).toLowerCase()
     if (event.ctrlKey || event.metaKey) {
       if (event.shiftKey && letter.test(key)) return undefined
       const markup = markupKeys[key]

@@ -1,0 +1,7 @@
+/**
+ * The key's name. On layouts without Latin letters, such as Greek and Cyrillic ones, it is the letter that is at that place
+ * on others, as programs take it for a shortcut.
+ */
+export function latinKey({ key, code }: { key: string; code: string }): string {
+  return [...key].length > 1 || /^[a-z]$/i.test(key) ? key : code.replace(/^Key/, '')
+}
