@@ -3,12 +3,18 @@ import { type AddressInfo, createServer } from 'node:net'
 import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { firestore, type Person } from '../testing/client.ts'
+import type { Documents } from '../documents/documents.ts'
 import { makeRoom } from '../testing/make-room.ts'
 import { startTestCloud } from '../testing/test-cloud.ts'
+import { sendBySmtp } from './send-by-smtp.ts'
 
-/** A mail server that takes everything but mails to "nobody". */
+/** A mail server that takes everything but mails to "nobody", and the first one to "later". */
 async function startMailServer() {
   const lines: string[] = []
+  const answerTo = (line: string) => {
+    if (line.includes('<nobody@')) return '550 unknown'
+    return line.includes('<later@') && lines.filter((other) => other === line).length === 1 ? '451 later' : '250 ok'
+  }
   const server = createServer((socket) => {
     let isInData = false
     socket.write('220 ready\r\n')
@@ -16,7 +22,7 @@ async function startMailServer() {
       lines.push(line)
       if (isInData && line !== '.') return
       isInData = line === 'DATA'
-      socket.write(isInData ? '354 go on\r\n' : line.includes('<nobody@') ? '550 unknown\r\n' : '250 ok\r\n')
+      socket.write(`${isInData ? '354 go on' : answerTo(line)}\r\n`)
     })
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -59,4 +65,24 @@ test('an invitation goes out with its sender and a link of our own making, and o
       `ann@example.com ${invitation}`,
     ])
   expect(lines.join()).not.toContain('evil.test')
+})
+
+test('a mail that the server refuses for now is sent again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { url } = await startMailServer()
+  const states: unknown[] = []
+  const documents = {
+    read: () => ({ to: 'later@example.com', template: { name: 'verify_email', data: { link: 'https://team.test' } } }),
+    patch: (_path: string, { delivery }: { delivery: { state: string } }) => states.push(delivery.state),
+    watch: (_kind: string, listener: (changes: object[]) => void) => {
+      listener([{ path: 'mail/1', after: {} }])
+      return () => {}
+    },
+  }
+  onTestFinished(sendBySmtp(documents as unknown as Documents, { url, from: 'orvelle@team.test' }, 'https://team.test'))
+  await vi.waitFor(() => expect(states).toEqual(['RETRY']))
+  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.waitFor(() => expect(states).toEqual(['RETRY', 'SUCCESS']))
 })

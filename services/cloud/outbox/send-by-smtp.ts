@@ -10,6 +10,9 @@ export interface SmtpOptions {
   from: string
 }
 
+/** Many servers refuse the first mail from a sender that they don't know, and take it some minutes later. */
+const retryDelaysMs = [60_000, 300_000, 900_000]
+
 /**
  * Hands every new mail of the outbox to a mail server and notes the outcome in its record. A mail that fails stays in
  * the outbox for the operator. Returns the function that stops it.
@@ -25,18 +28,22 @@ export function sendBySmtp(documents: Documents, { url, password, from }: SmtpOp
   })
   let isStopped = false
 
-  async function deliver(path: string): Promise<void> {
+  async function deliver(path: string, [retryDelayMs, ...laterDelaysMs] = retryDelaysMs): Promise<void> {
     const mail = documents.read(path, mailSchema)
     if (!mail) return
     const { subject, text, link } = mailText(mail, origin)
-    let state = 'SUCCESS'
+    let state: 'SUCCESS' | 'ERROR' | 'RETRY' = 'SUCCESS'
     try {
       await transport.sendMail({ from, to: mail.to, subject, text: link ? `${text}\n\n${link}\n` : `${text}\n` })
     } catch (error) {
-      state = 'ERROR'
-      console.error(`The mail to ${mail.to} could not be sent: ${(error as Error).message}`)
+      const { message, responseCode } = error as Error & { responseCode?: number }
+      const isFinal = retryDelayMs === undefined || (responseCode !== undefined && responseCode >= 500)
+      state = isFinal ? 'ERROR' : 'RETRY'
+      console.error(`The mail to ${mail.to} could not be sent${isFinal ? '' : ' yet'}: ${message}`)
     }
-    if (!isStopped) documents.patch(path, { delivery: { state } })
+    if (isStopped) return
+    documents.patch(path, { delivery: { state } })
+    if (state === 'RETRY') setTimeout(() => void deliver(path, laterDelaysMs), retryDelayMs).unref()
   }
 
   const stopWatching = documents.watch('mail', (changes) => {
