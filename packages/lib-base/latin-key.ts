@@ -3,5 +3,5 @@
  * on others, as programs take it for a shortcut.
  */
 export function latinKey({ key, code }: { key: string; code: string }): string {
-  return [...key].length > 1 || /^[a-z]$/i.test(key) ? key : code.replace(/^Key/, '')
+  return /^[ -~]/.test(key) ? key : code.replace(/^Key/, '')
 }

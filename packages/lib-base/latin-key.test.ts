@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { latinKey } from './latin-key.ts'
+
+test.each([
+  ['м', 'KeyV', 'V'],
+  ['v', 'Period', 'v'], // on a Dvorak keyboard
+  ['`', 'Backquote', '`'],
+  ['Enter', 'NumpadEnter', 'Enter'],
+])('the key %s at %s is taken for %s', (key, code, name) => {
+  expect(latinKey({ key, code })).toBe(name)
+})
