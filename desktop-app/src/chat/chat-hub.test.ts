@@ -1,10 +1,14 @@
+import { EventEmitter } from 'node:events'
 import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { ipcMain } from '@orvelle/shell/electron.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { registerChatHub } from './chat-hub.ts'
 import type { ChatWindow } from './chat-window.ts'
 
-vi.mock('../windows/registered-page.ts', () => ({ registeredPage: () => undefined }))
+const sessionPages: EventEmitter[] = []
+vi.mock('../windows/registered-page.ts', () => ({
+  registeredPage: (name: string) => (name === 'gallery' ? sessionPages.at(-1) : undefined),
+}))
 
 function setUp() {
   const page = { send: vi.fn() }
@@ -12,7 +16,9 @@ function setUp() {
   const chat = {
     batches,
     browserWindow: { webContents: page } as object | undefined,
+    startSession: vi.fn(),
     endSession: vi.fn(),
+    hide: vi.fn(),
     isInSession: true,
   }
   const unregister = registerChatHub(chat as unknown as ChatWindow)
@@ -31,6 +37,19 @@ test('a record of another session is refused until the session ends', () => {
   expect(batches.add).toHaveBeenCalledTimes(2)
   ipcMain.emit('session-ended', {})
   expect(route({ sessionId: 'old' })).toBe(true)
+})
+
+test('the chat ends with a session window that has crashed, but not with that of the room before', () => {
+  const { chat } = setUp()
+  for (const room of ['kitchen', 'garden']) {
+    sessionPages.push(new EventEmitter())
+    ipcMain.emit('session-started', {}, room)
+  }
+  onTestFinished(() => void sessionPages.splice(0))
+  sessionPages[0]!.emit('destroyed')
+  expect(chat.hide).not.toHaveBeenCalled()
+  sessionPages[1]!.emit('destroyed')
+  expect([chat.endSession, chat.hide].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
 })
 
 test('an injected message needs a page that listens', () => {

@@ -25,6 +25,8 @@ type MessageHandlers = { [Channel in keyof HubMessages]: (...args: HubMessages[C
 /** Joins the chat window to the session window and the background process. Returns the function that unregisters it. */
 export function registerChatHub(chat: ChatWindow): End {
   let currentSessionId: string | undefined
+  /** The page of the last session that began. */
+  let sessionPage: WebContents | undefined
 
   const pages: Record<keyof PageMessages, () => WebContents | undefined> = {
     session: () => registeredPage('gallery'),
@@ -109,9 +111,10 @@ export function registerChatHub(chat: ChatWindow): End {
       currentSessionId = orvelleId
       chat.startSession(orvelleId)
       tell('chat', 'session-started', orvelleId)
-      // A session window that crashes or hangs doesn't end the chat.
-      pages.session()?.once('destroyed', () => {
-        if (!chat.isInSession) return
+      // A session window that crashes or hangs doesn't end the chat. By the time it has gone, the next room may have begun.
+      const page = (sessionPage = pages.session())
+      page?.once('destroyed', () => {
+        if (page !== sessionPage || !chat.isInSession) return
         endSession()
         chat.hide()
       })
