@@ -76,6 +76,17 @@ test('a key waits for the paste or the copy before it, but not for the text that
   type('Delete')
   await vi.advanceTimersByTimeAsync(10)
   expect(state).toMatchObject({ pasted: ['text', 'Enter', 'Delete'], sharer: '' })
+
+  state.selection = ''
+  await vi.runAllTimersAsync()
+  for (let count = 0; count < 4; count++) {
+    viewer.COPY_TEXT_REQUEST_EVENT({ event: 'COPY_TEXT_REQUEST_EVENT', wid: 5, cut: false })
+  }
+  type('q')
+  await vi.advanceTimersByTimeAsync(10)
+  expect(state.pasted.at(-1)).toBe('q')
+  await vi.runAllTimersAsync()
+  expect(state.sharer).toBe('private')
 })
 
 test('only a shared window can be named, and only while that is still allowed', async () => {

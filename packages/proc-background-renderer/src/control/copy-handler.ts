@@ -38,6 +38,8 @@ export class CopyHandler {
   readonly #services: ClipboardServices
   readonly #queue = new SerialTaskQueue()
   #copyCount = 0
+  /** Whose copied text hasn't come yet, if it ever does. */
+  #awaited: { viewer: Viewer; wid: number; pressedAt: number } | undefined
 
   constructor(grant: ControlGrant, services: ClipboardServices) {
     this.#grant = grant
@@ -60,6 +62,12 @@ export class CopyHandler {
       },
       COPY_TEXT_REQUEST_EVENT: async ({ wid, cut }) => {
         if (!this.#allows(viewer, wid)) return
+        const awaited = this.#awaited
+        if (awaited?.viewer === viewer && awaited.wid === wid) {
+          // In a terminal, members press the key again and again to end what runs there.
+          awaited.pressedAt = Date.now()
+          return void (await this.#pressCopy(viewer, wid, cut))
+        }
         await new Promise<void>((onPressed) => {
           const copying = this.#withClipboard(viewer, wid, () => this.#copy(viewer, wid, cut, onPressed))
           void logger.errorIfFails('Failed to copy for a member', copying).then(onPressed)
@@ -99,38 +107,46 @@ export class CopyHandler {
     ])
   }
 
-  async #copy(viewer: Viewer, wid: number, cut: boolean, onPressed: () => void): Promise<void> {
+  /** Returns whether the key went out. */
+  async #pressCopy({ user: { jid } }: Viewer, wid: number, cut: boolean): Promise<boolean> {
     const { injection } = this.#services
-    const { jid } = viewer.user
     const copying = this.#grant.filteredWindows.sharedDisplay
       ? injection.copyToClipboardFromActiveWindow(jid, cut)
       : injection.copyToClipboard(jid, wid, cut)
     try {
       await withTimeout(copying, answerTimeoutMs)
+      return true
     } catch (error) {
-      return logger.warn(`A copy failed: ${error}`, { wid })
+      logger.warn(`A copy failed: ${error}`, { wid })
+      return false
     }
+  }
+
+  async #copy(viewer: Viewer, wid: number, cut: boolean, onPressed: () => void): Promise<void> {
+    if (!(await this.#pressCopy(viewer, wid, cut))) return
     onPressed()
-    const text = await this.#readFreshCopy()
+    const text = await this.#readFreshCopy(viewer, wid)
     if (!this.#allows(viewer, wid)) return
     const id = this.#copyCount++
     for (const chunk of chunkText(text)) viewer.send({ event: 'COPY_TEXT_RESPONSE_EVENT', id, ...chunk })
   }
 
   /** Waits for a text that stays the same. The clipboard remains empty when the program had nothing to copy. */
-  async #readFreshCopy(): Promise<string> {
+  async #readFreshCopy(viewer: Viewer, wid: number): Promise<string> {
     const { clipboard } = this.#services
+    const awaited = (this.#awaited = { viewer, wid, pressedAt: Date.now() })
+    const ageMs = () => Date.now() - awaited.pressedAt
     await delay(copyDelayMs)
-    const start = Date.now()
     let text = await clipboard.getClipboardText()
     let steps = 0
-    while (Date.now() - start <= copyWaitMs) {
+    while (ageMs() <= copyDelayMs + copyWaitMs) {
       const previous = text
       text = await clipboard.getClipboardText()
-      if (text && text === previous) break
+      if (text && text === previous && ageMs() >= copyDelayMs) break
       steps++
       await delay(copyPollMs)
     }
+    this.#awaited = undefined
     logger.info('Finished reading from clipboard', { textLength: text.length, steps })
     return text
   }
