@@ -30,7 +30,11 @@ function placeCall(orvelle: typeof made): void {
 }
 
 test('a call rings no longer than usual after the clock was set back', () => {
-  const calls = new Calls(documents, () => undefined)
+  const calls = new Calls(
+    documents,
+    () => false,
+    () => undefined,
+  )
   documents.put('config/any', {})
   vi.setSystemTime(Date.now() - 3600_000)
   placeCall(made)
@@ -42,11 +46,19 @@ test('a call rings no longer than usual after the clock was set back', () => {
   expect(statusForBob()).toEqual([])
 })
 
-test('an expired call deletes the room that was created for it, but no other room that it names', () => {
+test('an expired call deletes the empty room that was created for it, but no other room that it names', () => {
   const kitchen = { ...made, id: randomUUID(), creator: 'bob', ephemeral: false }
   for (const room of [made, kitchen]) placeCall(room)
-  new Calls(documents, () => undefined)
+  let isInUse = true
+  new Calls(
+    documents,
+    () => isInUse,
+    () => undefined,
+  )
   vi.advanceTimersByTime(25 * 3600_000)
+  expect(documents.list('orvelles')).toHaveLength(2)
+  isInUse = false
+  vi.advanceTimersByTime(24 * 3600_000)
   expect(documents.list('calls2')).toEqual([])
   expect(documents.list('orvelles').map(({ id }) => id)).toEqual([kitchen.id])
 })

@@ -50,10 +50,13 @@ export class Calls {
   readonly #byPerson: DocumentIndex
   readonly #byRoom: DocumentIndex
   readonly #phases = new Map<string, { name: Phase['name']; timer: NodeJS.Timeout }>()
+  readonly #isInUse: (room: string) => boolean
   readonly #onChange: (people: string[]) => void
 
-  constructor(documents: Documents, onChange: (people: string[]) => void) {
+  /** `isInUse` tells whether somebody is in the room now. */
+  constructor(documents: Documents, isInUse: (room: string) => boolean, onChange: (people: string[]) => void) {
     this.#documents = documents
+    this.#isInUse = isInUse
     this.#onChange = onChange
     this.#byPerson = new DocumentIndex(documents, 'calls2', (call) => call.as(callSchema)?.orvelle.members)
     this.#byRoom = new DocumentIndex(documents, 'calls2', (call) => [call.as(callSchema)?.orvelle.id ?? []].flat())
@@ -95,10 +98,14 @@ export class Calls {
       this.#phases.delete(path)
       if (name === 'ringing') this.#documents.patch(path, missCall(call, Date.now()))
       else if (name === 'listed') this.#schedule(document, endsAt)
+      else if (this.#isInUse(call.orvelle.id)) moveOnAfter(forgetAfterMs)
       else this.#forget(path, call)
     }
-    const timer = setTimeout(() => runGuarded(`Skipped ${path}:`, moveOn), Math.max(0, endsAt - now))
-    this.#phases.set(path, { name, timer: timer.unref() })
+    const moveOnAfter = (ms: number) => {
+      const timer = setTimeout(() => runGuarded(`Skipped ${path}:`, moveOn), ms)
+      this.#phases.set(path, { name, timer: timer.unref() })
+    }
+    moveOnAfter(Math.max(0, endsAt - now))
   }
 
   /**

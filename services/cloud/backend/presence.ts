@@ -24,7 +24,8 @@ export class Presence {
     this.#accounts = accounts
     this.#documents = documents
     this.#circle = circle
-    this.#calls = new Calls(documents, (people) => this.#renew(people))
+    const isInUse = (room: string) => peopleIn(realtime.get(`orvelle-sessions/${room}`)).size > 0
+    this.#calls = new Calls(documents, isInUse, (people) => this.#renew(people))
     this.#realtime = realtime
     this.#follow(documents, realtime)
     for (const { id } of documents.list('users')) this.#renew([id])
