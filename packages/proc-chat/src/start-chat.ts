@@ -9,6 +9,7 @@ import { useDesktop } from './stores/desktop.ts'
 import { useHistory } from './stores/history.ts'
 import { useIdentity } from './stores/identity.ts'
 import { useInbox } from './stores/inbox.ts'
+import { useIncomingFiles } from './stores/incoming-files.ts'
 import { useRecording } from './stores/recording.ts'
 import { useStatistics } from './stores/statistics.ts'
 
@@ -35,7 +36,7 @@ function joinSession(orvelleId: string): void {
 
 function subscribeToHub(scope: Scope, orvelleId: string): void {
   const [conversation, desktop, inbox, statistics] = [useConversation(), useDesktop(), useInbox(), useStatistics()]
-  const recording = useRecording()
+  const [incomingFiles, recording] = [useIncomingFiles(), useRecording()]
   const reportUnread = () => hub.send('update-chat-badge-count', conversation.unreadCount)
   scope.add(watch(() => conversation.unreadCount, reportUnread))
   scope.add(
@@ -43,6 +44,7 @@ function subscribeToHub(scope: Scope, orvelleId: string): void {
       if (startedIn !== orvelleId) return // The page is about to be loaded for the other room.
       joinSession(orvelleId)
       statistics.restart()
+      incomingFiles.renewAllowance()
       reportUnread() // The session window is a new one.
     }),
   )

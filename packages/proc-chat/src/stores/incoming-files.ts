@@ -66,6 +66,11 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
     deletedIds.add(messageId)
   }
 
+  /** The page lasts for months if the user stays with one room. */
+  function renewAllowance(): void {
+    bytesLeft = unaskedBytes
+  }
+
   /** Members can send without end, and the disk is not theirs to fill. */
   function maySave({ size }: File): boolean {
     const fits = size <= bytesLeft
@@ -79,7 +84,7 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
     const isMoreWanted = await notices.confirm(
       'You have received files of more than 200 MB, and further ones are not saved. Do you want to save those that come from now on?',
     )
-    if (isMoreWanted) bytesLeft = unaskedBytes
+    if (isMoreWanted) renewAllowance()
     scope.after(isMoreWanted ? 0 : refusalLastsMs, () => (hasAsked = false))
   }
 
@@ -95,5 +100,5 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
     endAlertPause = scope.after(alertPauseMs, () => (endAlertPause = undefined))
   }
 
-  return { take, dropFilesOf }
+  return { take, dropFilesOf, renewAllowance }
 })
