@@ -17,7 +17,20 @@ export async function startVirtualDisplay({ size = '1600x900' } = {}): Promise<V
   const endsWithUs = ['--pdeathsig', 'TERM']
   // On a busy machine, a program that types may release a key so late that the server would repeat it.
   const withoutRepeat = '-r'
-  const command = ['Xvfb', '-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp', withoutRepeat]
+  // Without this, a program that disconnects as the only one takes along the next that is just connecting.
+  const withoutReset = '-noreset'
+  const command = [
+    'Xvfb',
+    '-displayfd',
+    '3',
+    '-screen',
+    '0',
+    `${size}x24`,
+    '-nolisten',
+    'tcp',
+    withoutRepeat,
+    withoutReset,
+  ]
   const server = spawn('setpriv', [...endsWithUs, ...command], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
