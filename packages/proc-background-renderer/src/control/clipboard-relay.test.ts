@@ -26,10 +26,11 @@ function connect() {
     pasteTextIntoActiveWindow: () => expect.unreachable(),
     copyToClipboardFromActiveWindow: () => expect.unreachable(),
   }
+  const clipboard = { getClipboardText: async () => state.sharer }
   const member = (send: (message: PeerMessage) => void) => ({ scope: new Scope(), user: {} as SessionUser, send })
   const sharer = new CopyHandler(grant, {
     injection,
-    clipboard: { getClipboardText: async () => state.sharer },
+    clipboard,
     keeper: {
       setAside: async () => void ([state.saved, state.sharer] = [state.sharer, '']),
       restore: async () => void (state.sharer = state.saved),
@@ -45,7 +46,7 @@ function connect() {
     { getClipboardText: async () => state.viewer, writeClipboardText: async (text) => void (state.viewer = text) },
   )
   const paste = (text: string, wid = 5) => ((state.viewer = text), viewer.paste(wid))
-  return { state, grant, injection, sharer, viewer, paste }
+  return { state, grant, injection, clipboard, sharer, viewer, paste }
 }
 
 test.for([0, 100, 250, 400])("work that overlaps after %i ms never touches the sharer's own text", async (gapMs) => {
@@ -113,6 +114,16 @@ test('calls that never answer give the clipboard back', async () => {
   await vi.advanceTimersByTimeAsync(4000)
 
   expect(state).toMatchObject({ viewer: 'lost', sharer: 'private' })
+})
+
+test('a copy whose text cannot be read leaves the next one alone', async () => {
+  const { state, clipboard, viewer } = connect()
+  vi.spyOn(clipboard, 'getClipboardText').mockRejectedValueOnce(new Error('No answer'))
+  viewer.copy(5, false)
+  await vi.runAllTimersAsync()
+  viewer.copy(5, false)
+  await vi.runAllTimersAsync()
+  expect(state.viewer).toBe('selected')
 })
 
 test('a paste that broke off, or never ends, is not pasted', async () => {

@@ -125,7 +125,7 @@ export class CopyHandler {
   async #copy(viewer: Viewer, wid: number, cut: boolean, onPressed: () => void): Promise<void> {
     if (!(await this.#pressCopy(viewer, wid, cut))) return
     onPressed()
-    const text = await this.#readFreshCopy(viewer, wid)
+    const text = await this.#readFreshCopy(viewer, wid).finally(() => (this.#awaited = undefined))
     if (!this.#allows(viewer, wid)) return
     const id = this.#copyCount++
     for (const chunk of chunkText(text)) viewer.send({ event: 'COPY_TEXT_RESPONSE_EVENT', id, ...chunk })
@@ -146,7 +146,6 @@ export class CopyHandler {
       steps++
       await delay(copyPollMs)
     }
-    this.#awaited = undefined
     logger.info('Finished reading from clipboard', { textLength: text.length, steps })
     return text
   }
