@@ -32,6 +32,7 @@ import { ExternalSignIn } from './external-sign-in.ts'
 import { loginMethodAmong } from './login-method.ts'
 import { newUserProfile } from './new-user-profile.ts'
 import { fetchProfile, saveProfile } from './profiles.ts'
+import { forgetSignUpName, keepSignUpName } from './sign-up-name.ts'
 import { followUserManagement } from './user-management.ts'
 
 const logger = rootLogger.namespace('auth')
@@ -92,9 +93,10 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
 
   async signUpWithEmail(email: string, password: string, name: string): Promise<UserProfile> {
     logger.info('Signing up with email')
+    keepSignUpName(email, name)
     const { user } = await createUserWithEmailAndPassword(auth, email, password)
     await this.sendEmailVerification()
-    return this.#publishProfile(await ensureUserProfile(user, { name, customName: true }))
+    return this.#publishProfile(await ensureUserProfile(user))
   }
 
   async signInWithExternalAuthProvider(provider: string, loginPage: string, userName?: string): Promise<UserProfile> {
@@ -201,6 +203,7 @@ async function ensureUserProfile(user: User, known: Partial<UserProfile> = {}): 
   if (stored) return { ...stored, ...known }
   const profile = { ...newUserProfile(user), ...known }
   await saveProfile(profile)
+  if (user.email) forgetSignUpName(user.email)
   notify('analytics', () => analyticsClient().alias(profile))
   return profile
 }

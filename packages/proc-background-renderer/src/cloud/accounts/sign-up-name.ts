@@ -1,0 +1,9 @@
+/**
+ * The name that a user has signed up with, kept until it is in their profile. The cloud can fail after it has made the
+ * account, and the next sign-in then makes the profile.
+ */
+export const keepSignUpName = (email: string, name: string): void => localStorage.setItem(keyOf(email), name)
+export const readSignUpName = (email: string): string | null => localStorage.getItem(keyOf(email))
+export const forgetSignUpName = (email: string): void => localStorage.removeItem(keyOf(email))
+
+const keyOf = (email: string) => `ov-sign-up-name:${email.trim().toLowerCase()}`
