@@ -26,15 +26,21 @@ export interface BoundsSources {
 /** Tells a member what the local user shares: at once when that changes, and again and again while it doesn't. */
 export function publishBounds(peer: Pick<Peer, 'scope' | 'send'>, sources: BoundsSources): void {
   const { shares, streamer, displays, workingArea } = sources
-  let last: { windows: FilteredWindows; sentAt: number } | undefined
+  let last: { windows: FilteredWindows; remoteControlEnabled: boolean; sentAt: number } | undefined
 
   function onUpdate(windows: FilteredWindows): void {
-    if (last && Date.now() - last.sentAt < shortestRepeatMs && !hasChanged(windows, last.windows)) return
-    last = { windows, sentAt: Date.now() }
+    const { remoteControlEnabled } = shares
+    if (
+      last?.remoteControlEnabled === remoteControlEnabled &&
+      Date.now() - last.sentAt < shortestRepeatMs &&
+      !hasChanged(windows, last.windows)
+    )
+      return
+    last = { windows, remoteControlEnabled, sentAt: Date.now() }
     const { isVideoStreaming } = streamer
     peer.send({
       event: DataChannelEvent.WINDOW_BOUNDS_EVENT,
-      remoteControlEnabled: shares.remoteControlEnabled,
+      remoteControlEnabled,
       positions: isVideoStreaming ? windows.sharedWindows.map((window) => asSent(window, displays.all)) : [],
       locked: !isVideoStreaming,
       bounds: { x: 0, y: 0, width: workingArea.width, height: workingArea.height },
@@ -44,6 +50,7 @@ export function publishBounds(peer: Pick<Peer, 'scope' | 'send'>, sources: Bound
   }
 
   peer.scope.on(shares, 'shared-windows', onUpdate)
+  peer.scope.on(shares, 'remote-control-changed', () => onUpdate(shares.filteredWindows))
   peer.scope.every(tickMs, async () => {
     const windows = await shares.read()
     if (!peer.scope.hasEnded) onUpdate(windows)
