@@ -9,8 +9,8 @@ import { startTestServer } from './testing/test-server.ts'
 
 const frames = [Buffer.from([0, 0, 0])]
 
-async function start() {
-  const server = await startTestServer()
+async function start(...options: Parameters<typeof startTestServer>) {
+  const server = await startTestServer(...options)
   onTestFinished(server.close)
   return server
 }
@@ -86,6 +86,21 @@ test('a member who does not accept the invitation gives the port back, and is in
   const accept = `<jingle xmlns="urn:xmpp:jingle:1" action="session-accept" sid="${invitation.attrs.sid}"/>`
   ann.send(`<iq type="set" id="late" to="${ann.room}/focus">${accept}</iq>`)
   expect((await ann.invitation()).attrs.sid).not.toBe(invitation.attrs.sid)
+})
+
+test('a member who comes while all media ports are taken is invited once one is free', async () => {
+  const noPort = vi.spyOn(console, 'error').mockReturnValue()
+  const finder = createSocket('udp4').bind(0, '127.0.0.1')
+  await once(finder, 'listening')
+  const { port } = finder.address()
+  finder.close()
+  const server = await start({ origin: 'http://localhost', media: { address: '127.0.0.1', ports: [port, port] } })
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  await ann.invitation()
+  const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
+  await expect.poll(() => noPort).toHaveBeenCalledOnce()
+  ann.socket.close()
+  expect(addressIn(await bob.invitation()).candidates[0]!.port).toBe(String(port))
 })
 
 function addressIn(invitation: Awaited<ReturnType<TestMember['invitation']>>) {

@@ -128,12 +128,12 @@ export class MediaLink {
   /** The library tries a port and binds it later, so two links that opened at once would take the same one. */
   static readonly #openings = new SerialTaskQueue()
 
-  /** Without `publicMedia` the link is for this machine alone. */
-  static open(publicMedia: PublicMedia | undefined, workload: Workload): Promise<MediaLink> {
+  /** Without `publicMedia` the link is for this machine alone. Resolves to nothing if no port is free. */
+  static open(publicMedia: PublicMedia | undefined, workload: Workload): Promise<MediaLink | undefined> {
     return MediaLink.#openings.add(() => MediaLink.#open(publicMedia, workload))
   }
 
-  static async #open(publicMedia: PublicMedia | undefined, workload: Workload): Promise<MediaLink> {
+  static async #open(publicMedia: PublicMedia | undefined, workload: Workload): Promise<MediaLink | undefined> {
     const certificate = await RTCDtlsTransport.SetupCertificate()
     for (const portRange of publicMedia ? portRangesIn(publicMedia.ports) : [undefined]) {
       const gatherer = new RTCIceGatherer({
@@ -152,7 +152,7 @@ export class MediaLink {
       socket.socket.setRecvBufferSize(receiveBufferBytes)
       return new MediaLink(gatherer, socket, certificate, workload)
     }
-    throw new Error('No port is free for media')
+    return undefined
   }
 
   private constructor(

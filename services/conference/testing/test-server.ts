@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo, Socket } from 'node:net'
 import { ConferenceServer } from '../conference-server.ts'
+import type { PublicAddress } from '../focus/session.ts'
 import type { ConferenceKind } from '../signalling/access-token.ts'
 
 const encode = (value: unknown): string => Buffer.from(JSON.stringify(value)).toString('base64url')
@@ -47,9 +48,9 @@ export const placesAt =
   }
 
 /** Starts a conference server on a free port in this process. */
-export async function startTestServer() {
+export async function startTestServer(publicAddress?: PublicAddress) {
   const key = randomBytes(16).toString('hex')
-  const conferences = new ConferenceServer(key)
+  const conferences = new ConferenceServer(key, publicAddress)
   const server = createServer((request, response) => conferences.answer(request, response))
   server.on('upgrade', (request, socket, head) => conferences.connect(request, socket as Socket, head))
   const connections = new Set<Socket>()
