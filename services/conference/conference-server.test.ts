@@ -245,6 +245,29 @@ test('a member can have the server tell a room only so much', async () => {
   expect(toldOfEve.length).toBeLessThan(1000)
 })
 
+test("a member can't keep the others busy with streams that come and go", async () => {
+  const server = await start()
+  const [ann, eve] = [
+    await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen'),
+    await TestMember.join(server.place('kitchen', 'Eve'), 'kitchen'),
+  ]
+  const act = async (member: TestMember, action: string, source = '') => {
+    const { sid } = (await member.invitation()).attrs
+    const content = `<content name="audio"><description>${source}</description></content>`
+    const jingle = `<jingle xmlns="urn:xmpp:jingle:1" action="${action}" sid="${sid}">${content}</jingle>`
+    member.send(`<iq type="set" id="${action}" to="${member.room}/focus">${jingle}</iq>`)
+  }
+  await act(ann, 'session-accept')
+  for (let count = 0; count < 60; count++) {
+    await act(eve, 'source-add', '<source ssrc="7"/>')
+    await act(eve, 'source-remove', '<source ssrc="7"/>')
+  }
+  await act(eve, 'source-add', '<source ssrc="8"/>')
+  const changes = () => ann.received.filter((stanza) => /action="source/.test(stanza.toString()))
+  await expect.poll(() => changes().at(-1)?.toString()).toContain('ssrc="8"')
+  expect(changes().length).toBeLessThan(50)
+})
+
 async function openChannel(member: TestMember, path = ''): Promise<WebSocket> {
   const offer = await member.next((stanza) => stanza.getChild('jingle') !== undefined)
   const address = new URL(/url="([^"]+)"/.exec(offer.toString())![1]!)

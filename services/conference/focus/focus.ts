@@ -16,6 +16,8 @@ import { type Announced, areNegotiable, parseSources, ssrcsOf } from './sources.
 const sourceLimit = 60
 /** Each takes a certificate and a media port, so it costs as much as a hundred messages. */
 const invitationCost = 100_000
+/** Each time, the members' applications negotiate all their media anew. */
+const betweenNewsMs = 200
 
 export interface FocusOptions extends InviteOptions {
   channelBase: string
@@ -28,6 +30,8 @@ export class Focus {
   readonly #options: FocusOptions
   readonly #bridge: Bridge
   readonly #sessions = new Map<Member, Session>()
+  #hasNews = false
+  #rest: NodeJS.Timeout | undefined
 
   constructor(kind: ConferenceKind, options: FocusOptions) {
     this.#bridge = new Bridge(decentRates[kind], options.workload)
@@ -127,8 +131,16 @@ export class Focus {
     this.#tellAll()
   }
 
+  /** A single change reaches the others at once. Those that follow it go together, and may cancel each other out. */
   #tellAll(): void {
+    this.#hasNews = true
+    if (this.#rest) return
+    this.#hasNews = false
     for (const session of this.#sessions.values()) session.tell(this.#foreignTo(session))
+    this.#rest = setTimeout(() => {
+      this.#rest = undefined
+      if (this.#hasNews) this.#tellAll()
+    }, betweenNewsMs)
   }
 
   #foreignTo(session: Session): Foreign {
