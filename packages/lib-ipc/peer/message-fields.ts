@@ -20,7 +20,8 @@ export const fileName = v.pipe(
   v.transform((name) => name.replace(/[\u202a-\u202e\u2066-\u2069]/g, '')),
 )
 /** Each entry may open a window or inject an event, so a list must not be endless. */
-export const listOf = <Item extends v.GenericSchema>(item: Item) => v.pipe(v.array(item), v.maxLength(100))
+export const longestList = 100
+export const listOf = <Item extends v.GenericSchema>(item: Item) => v.pipe(v.array(item), v.maxLength(longestList))
 
 /** A value outside 0 to 1 is clamped. A stroke could otherwise cover the desktop. */
 export const fraction = v.pipe(

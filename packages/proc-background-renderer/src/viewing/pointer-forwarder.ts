@@ -1,7 +1,9 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { ButtonInput, MoveInput, WheelInput } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 import type { Point, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import { longestList } from '@orvelle/lib-ipc/peer/message-fields.ts'
 import { normalizePoint } from '@orvelle/lib-surfaces/points.ts'
+import { chunk } from 'es-toolkit'
 import type { Peer } from '../peers/peer.ts'
 
 const batchIntervalMs = 100
@@ -62,16 +64,17 @@ export class PointerForwarder {
   #sendMoves(): void {
     this.#cancelBatch?.()
     this.#cancelBatch = undefined
-    const moves = this.#moves.splice(0)
-    const latest = moves.at(-1)
-    if (!latest) return
-    this.#sharer.send({
-      event: 'WINDOW_MOUSE_MOVE_EVENT',
-      targetJid: this.#sharer.user.jid,
-      wids: moves.map(() => this.#wid),
-      targetCoords: moves.map(({ position }) => position),
-      button: latest.which,
-      mouseDown: latest.isMouseDown,
-    })
+    // A fast mouse, or a busy moment of this machine, can bring more than the sharer takes at once.
+    for (const moves of chunk(this.#moves.splice(0), longestList)) {
+      const latest = moves.at(-1)!
+      this.#sharer.send({
+        event: 'WINDOW_MOUSE_MOVE_EVENT',
+        targetJid: this.#sharer.user.jid,
+        wids: moves.map(() => this.#wid),
+        targetCoords: moves.map(({ position }) => position),
+        button: latest.which,
+        mouseDown: latest.isMouseDown,
+      })
+    }
   }
 }

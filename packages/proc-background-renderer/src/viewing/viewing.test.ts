@@ -6,7 +6,7 @@ import type { Drawing } from '@orvelle/lib-ipc/contracts/types/drawings.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { RemoteControlHint, WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
-import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { parsePeerEnvelope, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
 import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
 import { remoteTerminals } from '../terminals/remote-terminals.ts'
@@ -234,6 +234,13 @@ describe('input', () => {
       { event: 'MOUSE_DOWN_EVENT', wid: 7, button: 1, clicks: 1 },
       { event: 'WINDOW_MOUSE_MOVE_EVENT', targetCoords: [{ x: 0.3 }], mouseDown: true },
     ])
+  })
+
+  test('the sharer takes every move of the fastest mouse', async () => {
+    for (let count = 0; count < 250; count++) input('onmousemove', at(count / 250))
+    await pass(100)
+    const taken = ann.sent.map((msgPayload) => parsePeerEnvelope({ msgPayload }, 'ann')?.msgPayload)
+    expect(taken.flatMap((message) => (message as PeerMessage<'WINDOW_MOUSE_MOVE_EVENT'>).wids)).toHaveLength(250)
   })
 
   test('on a menu that lies elsewhere here, each position is that of the sharer', async () => {
