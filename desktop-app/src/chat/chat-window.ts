@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import { CrashPause } from '@orvelle/lib-base/crash-pause.ts'
 import { chatFiles } from '@orvelle/lib-ipc/contracts/chat-files.ts'
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { CHAT_WINDOW_KIND } from '@orvelle/lib-ipc/helpers/app-constants.ts'
@@ -37,6 +38,7 @@ export class ChatWindow {
   readonly folder = new ChatFolder(path.join(app.getPath('userData'), 'chat-data'))
   readonly #maker: WindowMaker
   readonly #windows: BrowserWindowOrvelle
+  readonly #pause = new CrashPause()
   #handle: WindowHandle | undefined
   /** The query parameters of the room that the page shows. */
   #room: Record<string, string> = {}
@@ -45,8 +47,6 @@ export class ChatWindow {
   #shouldBeHidden = true
   #hasDeliveredFirstBatch = false
   #isInSession = false
-  /** Doubles with each crash, so that a page that always crashes doesn't keep the machine busy. */
-  #pauseMs = 500
 
   constructor(maker: WindowMaker, windows: BrowserWindowOrvelle) {
     this.#maker = maker
@@ -164,8 +164,8 @@ export class ChatWindow {
     window.webContents.once('render-process-gone', (_event, { reason, exitCode }) => {
       logger.error('Chat window renderer crashed', { reason, exitCode, windowId: handle.windowId })
       const again = { ...options, queryParams: this.#room, showOnCreate: window.isVisible() }
-      this.#pauseMs *= 2
-      setTimeout(() => logger.warnIfFails('Failed to open the chat again', this.#reopen(again)), this.#pauseMs)
+      const reopen = () => logger.warnIfFails('Failed to open the chat again', this.#reopen(again))
+      setTimeout(reopen, this.#pause.afterCrash())
     })
   }
 

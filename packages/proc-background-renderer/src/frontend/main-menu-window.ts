@@ -1,3 +1,4 @@
+import { CrashPause } from '@orvelle/lib-base/crash-pause.ts'
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { MAIN_MENU_HEIGHT, MAIN_MENU_WIDTH } from '@orvelle/lib-ipc/helpers/app-constants.ts'
@@ -17,11 +18,10 @@ const firstOpenings = { delayMs: 500, attempts: 3 }
 export class MainMenuWindow {
   readonly #screenBounds: ScreenBounds
   readonly #onClosed: () => void
+  readonly #pause = new CrashPause()
   #ids?: WindowIds
   #settings?: ReturnType<typeof settingsClient>
   #isOpening = false
-  /** Doubles with each lost window, so that a page that always crashes doesn't keep the machine busy. */
-  #pauseMs = 500
   #isKeptOpen = false
 
   constructor(screenBounds: ScreenBounds, onClosed: () => void) {
@@ -106,13 +106,12 @@ export class MainMenuWindow {
   }
 
   #openLater(): void {
-    this.#pauseMs *= 2
     setTimeout(() => {
       if (this.#ids) return
       this.open().catch((error: unknown) => {
         logger.report('Failed to open the Main Menu again', error)
         this.#openLater()
       })
-    }, this.#pauseMs)
+    }, this.#pause.afterCrash())
   }
 }

@@ -1,3 +1,4 @@
+import { CrashPause } from '@orvelle/lib-base/crash-pause.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -21,9 +22,8 @@ export class OverlayWindows {
   /** Changes take turns, so that a hiding finds every window. */
   readonly #changes = new SerialTaskQueue()
   readonly #overlays = new Set<Overlay>()
+  readonly #pause = new CrashPause()
   #areShown = false
-  /** Doubles with each crash, so that a page that always crashes doesn't keep the machine busy. */
-  #pauseMs = 500
 
   /** Shows one overlay on each of the present displays, and closes those that fit none. */
   show(): Promise<void> {
@@ -62,8 +62,7 @@ export class OverlayWindows {
   /** After a crash. An overlay that has been closed is no longer listed. */
   #replace(overlay: Overlay): void {
     if (!this.#overlays.delete(overlay)) return
-    this.#pauseMs *= 2
-    setTimeout(() => this.#areShown && void this.show(), this.#pauseMs)
+    setTimeout(() => this.#areShown && void this.show(), this.#pause.afterCrash())
   }
 
   async #close(overlay: Overlay): Promise<void> {
