@@ -27,6 +27,10 @@ export const useNavigation = defineStore('navigation', {
     scrollToOrvelle: null as OrvelleRecord | null,
   }),
   getters: {
+    /** A change of the view would lose what the user has typed. */
+    isFillingIn: ({ currentView, activeSheet }) =>
+      currentView === 'EditChannel' || (currentView === 'OrvelleList' && activeSheet !== null),
+
     matchesSearch({ searchTerm }) {
       const term = searchTerm.toLowerCase()
       return (name: string) => name.toLowerCase().includes(term)

@@ -26,6 +26,8 @@ export const useWhatsNew = defineStore('whats-new', {
       const { hasSeenWhatsNew } = usePreferences().localAppSettings
       if (hasSeenWhatsNew[version] && !ignorePreviousView) return navigation.gotoUserView()
       const notes = await logger.errorIfFails('Failed to fetch latest release notes', this.fetchWhatsNew(version))
+      // On a slow network the user has gone on meanwhile. The next start shows the notes.
+      if (navigation.isFillingIn) return
       if (!notes) return navigation.gotoUserView()
       hasSeenWhatsNew[version] = true
       await navigation.changeView('WhatsNew')
