@@ -1,3 +1,4 @@
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { DEV_OIDC_PROVIDER_ID, OIDC_PROVIDER_ID } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { getFirebaseEnv } from '@orvelle/lib-ipc/preferences/firebase-environment.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
@@ -63,14 +64,17 @@ function loginPage(path: string): string {
 /** After a failure the start finds nobody signed in and leads back to the "Login" view. */
 async function signInWithBrowser(providerId: string, page: string, userName?: string): Promise<void> {
   logger.info(`[settings] Signing in with auth provider ${providerId}`)
-  void useNavigation().changeView('WaitingForLoginToken')
-  const profile = await auth()
-    .signInWithExternalAuthProvider(providerId, page, userName)
-    .catch((error: unknown) => {
-      const text = String(error).replace(/^Error: */, '')
-      if (!text.startsWith('Canceled sign in')) showErrorBox(`Error signing in with ${providerId}`, text)
-      return undefined
-    })
+  const navigation = useNavigation()
+  void navigation.changeView('WaitingForLoginToken')
+  let profile: UserProfile | undefined
+  try {
+    profile = await auth().signInWithExternalAuthProvider(providerId, page, userName)
+  } catch (error) {
+    const text = String(error).replace(/^Error: */, '')
+    // On a slow network, a start would keep the user waiting.
+    if (text.startsWith('Canceled sign in')) return navigation.gotoUserView()
+    showErrorBox(`Error signing in with ${providerId}`, text)
+  }
   await ownWindow.showInactive()
   // The start reports its own failure.
   useStartUp().start(profile).catch(noop)
