@@ -83,9 +83,9 @@ test.each([
   ['onOnboardingGameDraw', ['1-1', '0-1', '2-0', '2-2']],
 ])('a game ends in one %s, and can be played again', async (result, cells) => {
   await start()
-  await play(...cells, '2-2')
-  expect(calls.filter((call) => call !== 'onTicTacToeTurnTaken')).toEqual([result])
-  expect(calls).toHaveLength(cells.length + 2)
+  // The last click comes after the end. Another turn would take Vexa's answer to the result away.
+  await play(...cells, cells.at(-1)!)
+  expect(calls).toEqual([...cells.map(() => 'onTicTacToeTurnTaken'), result])
 
   await pass(2000)
   await press('Play Again')

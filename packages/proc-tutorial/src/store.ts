@@ -68,9 +68,9 @@ export const useTicTacToe = defineStore('ticTacToe', {
       this.isBotMouseVisible = false
     },
 
-    /** The session window counts every click as a turn, also one that the game refuses. */
+    /** Until the game is over, the session window counts every click as a turn, also one that the game refuses. */
     userPlacePiece(position: BoardPosition) {
-      if (!this.gameActive) return
+      if (!this.gameActive || this.game.isComplete) return
       logger.warnIfFails('Failed to report the turn', () => gallery().onTicTacToeTurnTaken())
       this.play((game) => game.makeUserMove(position))
     },
