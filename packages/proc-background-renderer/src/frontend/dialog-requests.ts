@@ -55,6 +55,7 @@ export class DialogRequests {
     if (open) {
       await windows.sendToWebContents(open.ids.wcId, 'tab', tab)
       await windows.fadeIn(open.ids.bwId)
+      await windows.focus(open.ids.bwId)
       return
     }
     const { ids } = await this.#dialogs.open('user-settings-dialog')

@@ -38,7 +38,7 @@ test('a dialog replaces the previous one', async () => {
   await vi.waitUntil(() => desktop.sent.length === 1)
   const first = desktop.find('user-settings-dialog').id
   await frontend.dialogRequests.openUserSettingsDialog('audio')
-  expect(desktop.find('user-settings-dialog').id).toBe(first)
+  expect([desktop.find('user-settings-dialog').id, desktop.focusedId]).toEqual([first, first])
 
   await frontend.dialogRequests.openQualityDialog()
   expect(desktop.kinds).toEqual(['settings', 'call-quality-dialog'])

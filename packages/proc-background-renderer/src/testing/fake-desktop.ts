@@ -31,6 +31,7 @@ class FakeDesktop {
   zoom = 1
   displays = [display(1, 0)]
   currentDisplayId?: number | null
+  focusedId?: number
   readonly screenEvents = new DelegatingEventEmitter<EventsOf<ScreenService>>()
   readonly registry = new WebContentsRegistry()
   readonly windows = new Map<number, FakeWindow>()
@@ -61,7 +62,7 @@ class FakeDesktop {
       setPosition: async () => {},
       forceUpdateZoomedWindow: async () => {},
       subscribeToWindowEvents: async () => {},
-      focus: async () => {},
+      focus: async (id) => void (this.focusedId = id),
       isFocused: async () => false,
       showInactive: async (id) => void (this.windows.get(id)!.isHidden = false),
       hide: async (id) => void (this.windows.get(id)!.isHidden = true),
