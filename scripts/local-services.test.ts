@@ -20,7 +20,10 @@ test('a start prints where the mails are of the cloud that another instance runs
   await expect.poll(() => vi.mocked(spawn).mock.calls.length).toBe(1)
 })
 
-test('a cloud that a full disk has ended starts again as soon as there is space', async () => {
+test.each([
+  ['a cloud that a full disk has ended starts again as soon as there is space', 3600_000, 5000],
+  ['a cloud that fails from the start is tried again every minute', 0, 60_000],
+])('%s', async (_title, ranForMs, retriedAfterMs) => {
   const starts: EventEmitter[] = []
   vi.mocked(spawn).mockImplementation(() => {
     starts.push(Object.assign(new EventEmitter(), { stderr: new EventEmitter() }))
@@ -31,10 +34,10 @@ test('a cloud that a full disk has ended starts again as soon as there is space'
   await expect.poll(() => starts.length).toBe(1)
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  vi.advanceTimersByTime(3600_000)
+  vi.advanceTimersByTime(ranForMs)
   for (const expected of [2, 3, 4]) {
     starts.at(-1)!.emit('exit', 1, null)
-    vi.advanceTimersByTime(5000)
+    vi.advanceTimersByTime(retriedAfterMs)
     expect(starts.length).toBe(expected)
   }
 })

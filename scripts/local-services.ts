@@ -7,6 +7,7 @@ import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installatio
 import { app } from '@orvelle/shell/electron.ts'
 
 const retryDelayMs = 5000
+const firstStartRetryMs = 60_000
 
 /** Starts the local services, or joins those that another instance has started. */
 export function startLocalServices(settings: InstallationSettings): void {
@@ -61,11 +62,12 @@ function startService(name: string, options: string[], isRestart = false): void 
   })
   service.stderr.on('data', (text) => console.error(`[${name}] ${String(text).trimEnd()}`))
   service.once('error', (error) => console.error(`The local service ${name} can't be started:`, error))
-  // Restart a service that is killed or crashes later, but not one that fails at its first start. A restart fails for as
-  // long as the disk is full, so it is repeated.
+  // Restart a service that is killed or crashes later. A restart fails for as long as the disk is full, so it is repeated.
+  // What fails from the start may fail for good, such as when another program has the port, so it is tried less often.
+  const delayMs = isRestart ? retryDelayMs : firstStartRetryMs
   const startedAt = Date.now()
   service.once('exit', (code, signal) => {
     if (signal || (code !== 0 && Date.now() - startedAt > 60_000)) startService(name, options, true)
-    else if (code !== 0 && isRestart) setTimeout(startService, retryDelayMs, name, options, true)
+    else if (code !== 0) setTimeout(startService, delayMs, name, options, isRestart)
   })
 }
