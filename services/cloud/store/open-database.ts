@@ -5,6 +5,9 @@ import { publishDraft } from './publish-draft.ts'
 const applicationId = 0x4f72766c // "Orvl", by which SQLite files name the program that they belong to
 const currentVersion = 1
 
+/** SQLite's codes for a file that is damaged or no database at all. Others, such as of a full disk, blame no file. */
+const damageCodes = [11, 26]
+
 /** Opens or creates the database. A damaged, foreign or newer file is refused and left unchanged. */
 export function openDatabase(file: string): DatabaseSync {
   if (existsSync(file) && statSync(file).size === 0) rmSync(file)
@@ -50,8 +53,9 @@ function findFault(file: string): string | undefined {
     const state = read('quick_check')
     return state === 'ok' ? undefined : `is damaged (${state})`
   } catch (error) {
-    if (/locked/.test((error as Error).message)) throw error
-    return `is damaged (${(error as Error).message})`
+    const { errcode, message } = error as Error & { errcode?: number }
+    if (!damageCodes.includes(errcode! & 0xff)) throw error
+    return `is damaged (${message})`
   } finally {
     database?.close()
   }
