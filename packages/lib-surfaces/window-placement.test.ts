@@ -18,10 +18,10 @@ test.each([
   ['no smaller than the minimum', { width: 60, height: 30 }, {}, { x: 110, y: 60, width: 300, height: 190 }],
   ['no larger than allowed', { width: 6000, height: 3000 }, {}, { x: 110, y: 60, width: 900, height: 490 }],
   [
-    'at a minimum that exceeds the work area',
-    { width: 600, height: 300 },
-    { minSize: { width: 1210, height: 100 } },
-    { x: 100, y: 60, width: 1210, height: 645 },
+    'no larger than allowed even if it is very tall',
+    { width: 200, height: 500 },
+    { aspectRatio: 0.4 },
+    { x: 110, y: 60, width: 280, height: 720 },
   ],
 ])('a window opens %s', (_name, remoteSize, rules, expected) => {
   expect(placement(rules).getInitialBounds(remoteSize)).toEqual(expected)

@@ -7,8 +7,9 @@ export interface PlacementRules {
   aspectRatio: number
   /** The part of the window's size that lies outside the picture. */
   frame: Size
+  /** Gives way to the next one where both can't be kept at the aspect ratio. */
   minSize: Size
-  /** A new window is no larger than this, unless its minimum is. */
+  /** A new window is no larger than this. */
   maxInitialSize: Size
   /** Where a new window of that size goes, from the work area's corner. */
   position(size: Size): Point
@@ -60,11 +61,12 @@ export class WindowPlacement {
     return { aspectRatio: this.#rules.aspectRatio, aspectExemptSize: this.#frame }
   }
 
+  /** A tall window would be higher than the screen if it had to be as wide as the others. */
   getMinSize(): Size {
-    return floored(this.#atRatio('grow', this.#rules.minSize))
+    const { minSize, maxInitialSize } = this.#rules
+    return floored(perSide(Math.min, this.#atRatio('grow', minSize), this.#atRatio('shrink', maxInitialSize)))
   }
 
-  /** The minimum wins where it doesn't fit the work area. */
   #withinLimits(size: Size): Size {
     const maxSize = floored(this.#atRatio('shrink', this.#display.workArea))
     const smallEnough = this.#atRatio('shrink', perSide(Math.min, size, maxSize))

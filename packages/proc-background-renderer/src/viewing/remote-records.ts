@@ -7,7 +7,7 @@ type Devices = { sharer: string; local: string }
 
 /** Each record opens a window with a process of its own. */
 const maxSurfaces = 24
-/** A pair window keeps its shape at its minimum size, so a sliver would become too large for the display server. */
+/** A pair window keeps the shape of its picture, so a sliver would leave no room for its bar. */
 const aspectRatios = { min: 1 / 16, max: 100 }
 
 /** What a member's bounds message asks us to show, with sizes in the sharer's logical pixels. */
