@@ -33,7 +33,8 @@ export class KeyForwarder {
   }
 
   async press(input: KeyInput): Promise<void> {
-    const shortcut = (platform.isWindows() ? input.ctrlKey : input.metaKey) && latinKey(input).toLowerCase()
+    const isCommand = (platform.isWindows() ? input.ctrlKey : input.metaKey) && !input.altKey
+    const shortcut = isCommand && latinKey(input).toLowerCase()
     if (shortcut === 'v') {
       logger.info('Attempting to paste into remote window')
       await this.#clipboard.paste(this.#wid)

@@ -301,13 +301,13 @@ describe('input', () => {
     ann.clipboard.paste.mockReturnValue(paste.promise)
     input('onkeydown', key('М', 'KeyV', true)) // on a Cyrillic layout
     input('onkeydown', key('x', 'KeyX', true))
-    input('onkeydown', key('Enter'))
+    input('onkeydown', { ...key('v', 'KeyV', true), altKey: true }) // a command of its own in many programs
     await pass()
     expect(ann.sent).toEqual([])
     paste.resolve()
     await pass()
     expect(ann.clipboard.copy).toHaveBeenCalledWith(7, true)
-    expect(ann.sent).toMatchObject([{ key: 'Enter', keyDown: true }])
+    expect(ann.sent).toMatchObject([{ key: 'v', flags: 12, keyDown: true }])
   })
 
   test('a stroke that has expired takes no more points', async () => {
