@@ -103,6 +103,8 @@ describe('the capture', () => {
     const { sharing, calls, scope, main } = await startSession([makeWindow(1)])
     await sharing.requestToShare({ shareDisplay: true, displayId: '12' })
     expect(await calls()).toEqual(['started', 'display 12 in colour 3'])
+    await sharing.requestToShare({ shareDisplay: true, displayId: '12' }) // by a double click
+    expect(await calls()).toEqual([])
     await sharing.startSharingWindow(1)
     expect(await calls()).toEqual(['no display', 'windows [1] along []'])
     await sharing.requestToShare({ sharedWindows: [] })

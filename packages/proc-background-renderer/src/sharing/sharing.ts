@@ -148,6 +148,7 @@ export class Sharing {
 
   async #shareDisplay({ scope }: SharingSession, displayId: string): Promise<void> {
     const { shares, displays, screenBounds, moveTo } = this.#deps
+    if (String(shares.filteredWindows.sharedDisplay?.displayId) === displayId) return
     shares.unshareAll()
     const picked = displays.all.find((display) => String(display.displayId) === displayId)
     if (!picked) throw new NoDisplayFoundError(displayId, displays.all)
