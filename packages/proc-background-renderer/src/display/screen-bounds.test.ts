@@ -21,6 +21,7 @@ test('our windows stay in their half on every display, which is still shared as 
   expect(screenBounds.display.workArea).toMatchObject({ x: 640, width: 640 })
   await screenBounds.configureForMainMenu(1, { x: 2000, y: 0, width: 320, height: 450 })
   expect(screenBounds.display).toEqual({ ...second, workArea: { ...second.workArea, x: 1920, width: 640 } })
+  expect(desktop.displays.map((each) => screenBounds.isOn(each))).toEqual([false, true])
 })
 
 test('the scale of our display can change at any time', async () => {

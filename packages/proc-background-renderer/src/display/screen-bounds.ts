@@ -3,6 +3,7 @@ import type { OrvelleDisplay, ScreenBoundsRecord } from '@orvelle/lib-ipc/contra
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { overlapFraction, rectContainsRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { isEqual } from 'es-toolkit'
 import { native, screen } from '../clients.ts'
 
 export const displayIdKey = 'display-id-for-settings-window'
@@ -41,6 +42,11 @@ export class ScreenBounds implements ScreenBoundsRecord {
   /** The display's scale, by which sizes and page zooms are multiplied. */
   getZoomFactor(): Promise<number> {
     return native.getDisplayScaleFactorForDisplayId(this.display.displayId)
+  }
+
+  /** Whether we work on that display, and it is still where it was. */
+  isOn({ bounds, workArea }: OrvelleDisplay): boolean {
+    return isEqual([bounds, partOf(workArea, this.#half)], [this.display.bounds, this.display.workArea])
   }
 
   async setCurrentDisplay(): Promise<void> {

@@ -29,7 +29,11 @@ test.for<[SessionConnectionState, string, DisplayChangeRequest, string, ('shared
   const step = (name: string) => async () => note(name)
   const changer: DisplayChanger = new DisplayChanger({
     sessions: { state },
-    screenBounds: { display: current, configureForDisplayInfo: step('to target') },
+    screenBounds: {
+      display: current,
+      isOn: (target) => target === current,
+      configureForDisplayInfo: step('to target'),
+    },
     displayFollowing: {
       updateScreenBoundsAccordingToSettingsWindow: step('to main menu'),
       updateDisplayAccordingToSharing: step('to session window'),

@@ -2,7 +2,6 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { DisplayChangeRequest } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { SessionConnectionState } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { isEqual } from 'es-toolkit'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import type { DisplayFollowing } from '../frontend/display-following.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
@@ -14,7 +13,7 @@ const { NOT_CONNECTED, CONNECTING, DISCONNECTING } = SessionConnectionState
 
 export interface DisplayChangeDeps {
   sessions: Pick<Sessions, 'state'>
-  screenBounds: Pick<ScreenBounds, 'display' | 'configureForDisplayInfo'>
+  screenBounds: Pick<ScreenBounds, 'display' | 'isOn' | 'configureForDisplayInfo'>
   displayFollowing: Pick<
     DisplayFollowing,
     'updateScreenBoundsAccordingToSettingsWindow' | 'updateDisplayAccordingToSharing' | 'repositionWindowsOnNewDisplay'
@@ -42,9 +41,7 @@ export class DisplayChanger {
 
   /** Never rejects. */
   async changeDisplay(request: DisplayChangeRequest): Promise<void> {
-    const { targetDisplay: target } = request
-    const { bounds, workArea } = this.#deps.screenBounds.display
-    if (isEqual([target?.bounds, target?.workArea], [bounds, workArea])) {
+    if (request.targetDisplay && this.#deps.screenBounds.isOn(request.targetDisplay)) {
       return logger.info("Ignoring display change. The 'new' display is identical to ours.")
     }
     logger.info('Changing shared display.', { request })
