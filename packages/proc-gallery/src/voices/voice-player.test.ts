@@ -81,8 +81,8 @@ test('each stream that does not start gets one retry, and none after the end', a
 
 test.each([
   [null, 'active', 'before'],
-  ['preferred', 'active', 'preferred'],
-  ['unplugged', 'active', 'active'],
+  ['preferred before', 'active', 'active'],
+  ['preferred', 'unplugged', 'preferred'],
   ['unplugged', null, ''],
   ['unplugged', 'unplugged too', ''],
 ])('with the preferred speaker %s and the active one %s, the output is "%s"', async (preferred, active, output) => {

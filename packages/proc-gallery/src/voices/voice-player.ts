@@ -43,14 +43,17 @@ export class VoicePlayer {
     if (stream) this.#enqueuePlay()
   }
 
-  /** The preferred speaker may be unplugged; then the conference's speaker is tried, and last the default output. */
+  /**
+   * The conference's speaker comes first: a choice in the settings window reaches this page's local storage later than
+   * the conference. A speaker may also be unplugged, so the default output is the last resort.
+   */
   async setAudioOutput(activeSpeakerId: string | null): Promise<void> {
     const preferredId = getPreferredDevices().speakerDeviceId
     if (!preferredId) {
       this.#logger.info('No speakerDeviceId to set local audio output to')
       return
     }
-    for (const speakerDeviceId of [...uniq(compact([preferredId, activeSpeakerId])), defaultOutput]) {
+    for (const speakerDeviceId of [...uniq(compact([activeSpeakerId, preferredId])), defaultOutput]) {
       try {
         await this.#element.setSinkId(speakerDeviceId)
         this.#logger.info('Successfully set local audio output', { speakerDeviceId })
