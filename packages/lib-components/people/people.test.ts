@@ -8,6 +8,7 @@ test.each([
   { name: '   ', first: '', initials: '' },
   { name: 'ada', first: 'ada', initials: 'A' },
   { name: ' ada  king lovelace ', first: 'ada', initials: 'AK' },
+  { name: '👩‍💻 ada', first: '👩‍💻', initials: '👩‍💻A' },
   { name: 'ada\tking', first: 'ada\tking', initials: 'A' },
 ])('"$name" is "$first", in short "$initials"', ({ name, first, initials }) => {
   expect([firstNameOf({ name }), initialsOf(name)]).toEqual([first, initials])

@@ -1,3 +1,6 @@
+/** An emoji is one character for readers, but several for JavaScript. */
+const characters = new Intl.Segmenter()
+
 const wordsOf = (name: string) =>
   name
     .split(' ')
@@ -13,6 +16,6 @@ export function firstNameOf({ name }: { name?: string | null }): string {
 export function initialsOf(name?: string | null): string {
   return wordsOf(name ?? '')
     .slice(0, 2)
-    .map((word) => word.charAt(0).toUpperCase())
+    .map((word) => characters.segment(word).containing(0)!.segment.toUpperCase())
     .join('')
 }
