@@ -90,3 +90,13 @@ test.each([
   expect(useRinging().isRinging).toBe(false)
   await expect.poll(joinedRoom).toBe(joined)
 })
+
+test('without a word from the cloud, a call rings hardly longer than it may', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  await useCalls().onIncomingCallsUpdated(call('bob', { ann: { status: 'pending' } }, { expiresAt: 10_000 }))
+  vi.advanceTimersByTime(9000)
+  expect(useRinging().isRinging).toBe(true)
+  vi.advanceTimersByTime(60_000)
+  expect([useRinging().isRinging, useRinging().callInProgress]).toEqual([false, false])
+})

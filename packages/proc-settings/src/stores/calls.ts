@@ -11,7 +11,10 @@ import { useNavigation } from './navigation.ts'
 import { useRinging } from './ringing.ts'
 import { useSession } from './session.ts'
 
+/** How much later than the cloud this window ends the ringing. */
+const ringGraceMs = 5000
 let placingTimer: number | undefined
+let ringTimer: number | undefined
 
 /** Places direct calls, and follows them in the presence record into their rooms. */
 export const useCalls = defineStore('calls', {
@@ -107,6 +110,10 @@ export const useCalls = defineStore('calls', {
       }
       const known = new Set(ringing.incomingCalls.map(({ id }) => id))
       ringing.incomingCalls = waiting
+      // Without a connection, the cloud's word that the call is over doesn't come.
+      clearTimeout(ringTimer)
+      const ringMs = Math.max(0, ...waiting.map(({ call }) => call.expiresAt - call.createdAt))
+      ringTimer = window.setTimeout(() => (ringing.incomingCalls = []), ringMs + ringGraceMs)
       // During a session the window is hidden, and raising it doesn't show it.
       if (waiting.some((entry) => isPending(entry) && !known.has(entry.id))) await useNavigation().showWindow()
       await ownWindow.moveTop(true)
