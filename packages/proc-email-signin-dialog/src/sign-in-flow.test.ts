@@ -52,6 +52,14 @@ test.each([
   expect(flow.canContinue.value).toBe(isAllowed)
 })
 
+test('takes an address that was pasted with blanks around it', async () => {
+  const { flow, auth } = setUp({ type: 'password' })
+  flow.userInput.email = ' ann@example.com '
+  await flow.nextStep()
+  expect(auth.fetchSignInMethodsForEmail).toHaveBeenCalledWith('ann@example.com')
+  expect(flow.currentView.value).toBe('SignIn')
+})
+
 test('drops the answer for an address that was changed during the look-up', async () => {
   const { flow } = setUp({ type: 'password' })
   const lookUp = flow.nextStep()

@@ -38,7 +38,8 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
   const isSigningIn = ref(false)
 
   const canContinue = computed(() => {
-    const { email, password, name } = userInput
+    const { password, name } = userInput
+    const email = userInput.email.trim()
     if (isBusy.value) return false
     if (currentView.value === 'EmailAddress') return isEmailAddress(email) && email !== addressBeingLookedUp.value
     if (currentView.value === 'SignIn') return password !== ''
@@ -70,7 +71,7 @@ export function createSignInFlow({ auth, mainMenu, frontend, desktop, ownWindow 
   }
 
   async function lookUp() {
-    const { email } = userInput
+    const email = (userInput.email = userInput.email.trim()) // A pasted address often brings a blank along.
     const isStillWanted = () => email === userInput.email && currentView.value === 'EmailAddress' && !isBusy.value
     addressBeingLookedUp.value = email
     try {
