@@ -19,6 +19,7 @@ const digestsOf = async (chat: Chat, ending: string) => (await chat.savedFiles(e
 
 test('members write, format, reply, edit and delete, and a hidden chat counts what is unread', async () => {
   const { input } = ann.member
+  const annsSession = await ann.member.sessionWindow()
   await ann.open()
   await bob.open()
   await ann.page.getByText('No messages yet').waitFor()
@@ -78,6 +79,13 @@ test('members write, format, reply, edit and delete, and a hidden chat counts wh
   await input.press('ctrl+shift+c')
   await expect.poll(() => ann.isShown()).toBe(false)
   await ann.open()
+
+  // A minimized window is hidden, too.
+  await input.xdotool('search', '--onlyvisible', '--name', 'Chat$', 'windowminimize')
+  await bob.send('Are you there?')
+  await expect.poll(() => annsSession.locator('.chat-button .badge').textContent()).toMatch('1')
+  await ann.open()
+  await expect.poll(() => ann.isShown()).toBe(true)
   await input.click(ann.page.getByLabel('Open chat storage'))
   await expect.poll(() => ann.member.openedAddress().catch(() => '')).toMatch(/chat-data\/rooms\/.*_Kitchen$/)
 })

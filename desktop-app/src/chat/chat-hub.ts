@@ -75,13 +75,12 @@ export function registerChatHub(chat: ChatWindow): End {
     'toggle-chat-window'() {
       const window = chat.browserWindow
       if (!window) return { visible: false, error: 'No chat window' }
-      if (window.isVisible()) {
+      if (chat.isShown) {
         chat.hide()
         return { visible: false }
       }
       chat.show()
       logger.info('Chat window shown', { source: 'toggle', windowId: window.id })
-      tell('session', 'chat-window-shown')
       return { visible: true }
     },
     'focus-chat-window': () => chat.focus(),
@@ -124,7 +123,7 @@ export function registerChatHub(chat: ChatWindow): End {
     'chat-page-subscribed'() {
       const window = chat.browserWindow
       if (!window) return
-      tell('chat', 'chat-window-visibility', window.isVisible())
+      tell('chat', 'chat-window-visibility', chat.isShown)
       chat.batches.pageSubscribed(window.webContents)
     },
     'update-chat-badge-count'(count) {

@@ -57,6 +57,12 @@ export class ChatWindow {
     return this.#handle?.browserWindow
   }
 
+  /** False for a minimized window, too. */
+  get isShown(): boolean {
+    const window = this.browserWindow
+    return window !== undefined && window.isVisible() && !window.isMinimized()
+  }
+
   get isInSession(): boolean {
     return this.#isInSession
   }
@@ -73,7 +79,7 @@ export class ChatWindow {
       await this.#track(this.#changeRoom(handle, room, options.zoom))
       if (showOnCreate) this.show()
       else this.#shouldBeHidden = true
-    } else if (handle.browserWindow.isVisible()) {
+    } else if (this.isShown) {
       this.hide()
     } else if (showOnCreate) {
       this.show()
@@ -101,7 +107,6 @@ export class ChatWindow {
     if (!this.browserWindow) return
     this.#shouldBeHidden = true
     this.browserWindow.hide()
-    registeredPage('gallery')?.send('chat-window-hidden')
   }
 
   close(): void {
@@ -154,8 +159,11 @@ export class ChatWindow {
       event.preventDefault()
       this.hide()
     })
-    for (const event of ['show', 'hide'] as const) {
-      window.on(event, () => window.webContents.send('chat-window-visibility', event === 'show'))
+    for (const event of ['show', 'hide', 'minimize', 'restore'] as const) {
+      window.on(event, () => {
+        window.webContents.send('chat-window-visibility', this.isShown)
+        registeredPage('gallery')?.send(this.isShown ? 'chat-window-shown' : 'chat-window-hidden')
+      })
     }
     window.once('closed', () => {
       if (this.#handle === handle) this.#handle = undefined
@@ -172,7 +180,6 @@ export class ChatWindow {
   async #reopen(options: WindowCreationOptions): Promise<void> {
     if (!this.#isInSession || this.#handle) return
     await this.request(options)
-    if (options.showOnCreate) registeredPage('gallery')?.send('chat-window-shown')
   }
 
   async #changeRoom(handle: WindowHandle, room: Record<string, string>, zoom = 1): Promise<void> {
