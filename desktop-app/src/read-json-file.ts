@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { messageOf } from '@orvelle/lib-base/is-error.ts'
 
 /** Returns the parsed file, or undefined if it doesn't exist. */
 export function readJsonFile(file: string): unknown {
@@ -6,6 +7,6 @@ export function readJsonFile(file: string): unknown {
     return JSON.parse(readFileSync(file, 'utf8'))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
-    throw new Error(`${file} can't be read`, { cause: error })
+    throw new Error(`${file} can't be read: ${messageOf(error)}`, { cause: error })
   }
 }

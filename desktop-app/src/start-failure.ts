@@ -5,6 +5,7 @@ import { app, dialog } from '@orvelle/shell/electron.ts'
 import { EngineError } from '@orvelle/shell/engine/engine-error.ts'
 import { FolderError } from '@orvelle/shell/app/instance-lock.ts'
 import { isQuitting } from './is-quitting.ts'
+import { SettingsError } from './load-settings.ts'
 
 const logger = rootLogger.namespace('starter')
 
@@ -12,7 +13,7 @@ const logger = rootLogger.namespace('starter')
 export async function endAfterStartFailure(error: unknown): Promise<void> {
   if (isQuitting()) return
   logger.report('Orvelle failed to start', error)
-  const isForUser = error instanceof EngineError || error instanceof FolderError
+  const isForUser = error instanceof EngineError || error instanceof FolderError || error instanceof SettingsError
   const advice = isForUser ? error.message : 'Please try re-installing Orvelle or contact support.'
   if (error instanceof FolderError) useFolderInMemory()
   await dialog.showErrorBox('Error', `The application has failed to start. ${advice}`)
