@@ -12,6 +12,8 @@ const maxAttempts = 5
 const attemptSpacingMs = 5000
 /** The member may have dropped our offer, and then never answers it. */
 const openingLimitMs = 15_000
+/** The bridge is the longer way: what went directly sooner after a message there could overtake it. */
+const bridgeTravelMs = 500
 
 export type Bridge = Pick<JitsiFacade, 'send'>
 
@@ -25,6 +27,8 @@ export class BridgeChannelRouter {
   /** Counted since a channel was last open. */
   #attempts = 0
   #lastAttemptAt = -Infinity
+  /** What waits until the bridge has delivered the messages before it. */
+  #held: PeerMessage[] | undefined
 
   constructor(member: Omit<Peer, 'send'>, bridge: Bridge, onMessage: (envelope: PeerMessageEnvelope) => void) {
     this.#member = member
@@ -40,10 +44,12 @@ export class BridgeChannelRouter {
   readonly send = (message: PeerMessage, route = routeOf(message)): void => {
     const { scope, user } = this.#member
     if (scope.hasEnded) return
+    if (route === MessageRoute.ANY && this.#held) return void this.#held.push(message)
     if (route === MessageRoute.ANY && this.#channel?.isOpen) {
       const envelope = { from: 'OVDC', to: user.avJid, timestamp: Date.now(), msgPayload: message }
       if (this.#channel.send(JSON.stringify(envelope))) return
       logger.info('Failed to send message P2P. Falling back to bridgeChannel.', { jid: user.jid, uid: user.uid })
+      this.#hold()
     }
     this.#bridge.send(message, user).catch((error: unknown) => {
       if (!scope.hasEnded) logger.warn(`Failed to send ${message.event} over the bridge: ${error}`, { jid: user.jid })
@@ -69,6 +75,7 @@ export class BridgeChannelRouter {
         onOpen: () => {
           cancelLimit()
           this.#attempts = 0
+          this.#hold()
         },
         onMessage: (text) => this.#receive(text),
       })
@@ -76,6 +83,15 @@ export class BridgeChannelRouter {
       logger.error(`Failed to create data channel: ${error}`, { jid: user.jid, uid: user.uid })
       attempt.end()
     }
+  }
+
+  #hold(): void {
+    if (this.#held) return
+    const held: PeerMessage[] = (this.#held = [])
+    this.#member.scope.after(bridgeTravelMs, () => {
+      this.#held = undefined
+      for (const message of held) this.send(message)
+    })
   }
 
   #receive(text: string): void {

@@ -57,7 +57,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-test('input takes the direct channel while that takes it, and bounds always take the bridge', () => {
+test('input takes the direct channel while that takes it, overtaking nothing, and bounds always take the bridge', () => {
   const { peers, bob, receive, handled, bridged } = meetBob()
   receive(out)
   const { channel, close } = connections[0]!
@@ -65,9 +65,15 @@ test('input takes the direct channel while that takes it, and bounds always take
   channel.become('open')
   bob.send(out)
   bob.send(boundsOf())
+  expect(channel.send).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(500)
   expect(JSON.parse(channel.send.mock.calls[0]![0])).toMatchObject({ from: 'OVDC', to: 'bob', msgPayload: out })
-  channel.send.mockThrow(new TypeError('too large'))
+  channel.send.mockThrowOnce(new TypeError('too large'))
   bob.send(out)
+  bob.send(out)
+  expect(channel.send).toHaveBeenCalledTimes(2)
+  vi.advanceTimersByTime(500)
+  expect(channel.send).toHaveBeenCalledTimes(3)
   expect(bridged()).toEqual([out, boundsOf(), out])
 
   for (const wid of [8, 'x']) {
