@@ -8,32 +8,52 @@ import { desktop, display } from '../testing/fake-desktop.ts'
 import type { PairWindow, PairWindowEvents } from './pair-window.ts'
 import { SizeFollower } from './size-follower.ts'
 
-test('a window stays maximized however late it gets its size, until the user resizes it', async () => {
+/** A pair window at that place, at the size of a shared window of 500 by 300. */
+function openWindow(x: number, y: number) {
   desktop.displays = [display(1, 0)]
-  let bounds: Bounds = { x: 10, y: 10, width: 510, height: 345 }
-  let isBusy = true
   const window = Object.assign(new DelegatingEventEmitter<PairWindowEvents>(), {
     ids: { bwId: 1, wcId: 1 },
     zoomFactor: 1,
     isMoving: false,
-    readBounds: async () => bounds,
-    setBounds: async (given: Bounds) => void (isBusy || (bounds = given)),
+    bounds: { x, y, width: 510, height: 345 },
+    isBusy: false,
+    readBounds: async () => window.bounds,
+    setBounds: async (given: Bounds) => void (window.isBusy || (window.bounds = given)),
   })
   const onMaximizeChanged = vi.fn()
-  const start = { bounds, remoteSize: { width: 500, height: 300 }, onMaximizeChanged }
-  const size = new SizeFollower(new Scope(), window as unknown as PairWindow, start)
+  const start = { bounds: window.bounds, remoteSize: { width: 500, height: 300 }, onMaximizeChanged }
+  return { window, onMaximizeChanged, size: new SizeFollower(new Scope(), window as unknown as PairWindow, start) }
+}
 
+test('a window stays maximized however late it gets its size, until the user resizes it', async () => {
+  const { window, onMaximizeChanged, size } = openWindow(10, 10)
+  window.isBusy = true
   await size.toggleMaximized().catch(() => {}) // The fake desktop knows no size limits.
-  bounds = { ...bounds, width: 600 }
+  window.bounds = { ...window.bounds, width: 600 }
   window.emit('resize')
   await setImmediate()
   expect(onMaximizeChanged.mock.calls).toEqual([[true]])
 
-  isBusy = false
-  size.follow(start.remoteSize)
-  await vi.waitFor(() => expect(bounds.width).toBeGreaterThan(700))
+  window.isBusy = false
+  size.follow({ width: 500, height: 300 })
+  await vi.waitFor(() => expect(window.bounds.width).toBeGreaterThan(700))
   await setImmediate()
-  bounds = { ...bounds, width: 700 }
+  window.bounds = { ...window.bounds, width: 700 }
   window.emit('resize')
   await vi.waitFor(() => expect(onMaximizeChanged.mock.calls).toEqual([[true], [false]]))
+})
+
+test('a window that grows stays on the screen, and goes back when it shrinks', async () => {
+  const { window, size } = openWindow(600, 300)
+  const { workArea } = display(1, 0)
+  const follow = async (width: number, height: number) => {
+    size.follow({ width, height })
+    await vi.waitFor(() => expect(window.bounds.width).toBe(width + 10))
+    return window.bounds
+  }
+  expect(await follow(1000, 600)).toMatchObject({ x: workArea.width - 1010, y: workArea.y + workArea.height - 645 })
+  expect(await follow(500, 300)).toEqual({ x: 600, y: 300, width: 510, height: 345 })
+
+  window.bounds = { ...window.bounds, x: 1000 } // by the user, over the edge
+  expect(await follow(600, 300)).toMatchObject({ x: 1000, y: 300 })
 })

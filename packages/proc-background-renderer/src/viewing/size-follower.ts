@@ -1,8 +1,9 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
-import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import type { Bounds, Point, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { clampIntoArea, rectContainsRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import { screen, windows } from '../clients.ts'
 import { followRemoteSize, maximizedBounds, pairWindowPlacement, shownSizeOf, userScaleOf } from './pair-window-size.ts'
 import type { PairWindow } from './pair-window.ts'
@@ -26,6 +27,8 @@ export class SizeFollower {
   /** The remote size that the window was last fitted to. */
   #shownSize: Size
   #beforeMaximize: { bounds: Bounds; userScale: number } | undefined
+  /** Where the window has made room for its growth. */
+  #moved: { from: Point; to: Point } | undefined
   /** The size that we gave the window. Undefined while that is on its way, which can take a busy desktop seconds. */
   #reachedSize: Size | undefined
 
@@ -73,9 +76,21 @@ export class SizeFollower {
     const userScale = this.#beforeMaximize?.userScale ?? this.#userScale(bounds)
     const followed = followRemoteSize(display, this.#remoteSize, { bounds, shownSize: this.#shownSize, userScale })
     this.#shownSize = followed.shownSize
-    const target = this.#beforeMaximize ? maximizedBounds(display, this.#remoteSize, bounds) : followed.bounds
+    const target = this.#beforeMaximize
+      ? maximizedBounds(display, this.#remoteSize, bounds)
+      : this.#keepOnScreen(display, bounds, followed.bounds)
     if (isSameSize(target, bounds)) this.#reachedSize = bounds
     else await this.#setBounds(display, target)
+  }
+
+  /** A window that the user has put over the edge of the screen stays there. */
+  #keepOnScreen({ workArea }: OrvelleDisplay, before: Bounds, after: Bounds): Bounds {
+    const moved = isSamePlace(before, this.#moved?.to) ? this.#moved : undefined
+    if (!moved && !rectContainsRect(workArea, before)) return after
+    const { x, y } = moved?.from ?? before
+    const to = clampIntoArea({ ...after, x, y }, workArea)
+    this.#moved = { from: { x, y }, to }
+    return to
   }
 
   async #setBounds(display: OrvelleDisplay, bounds: Bounds): Promise<void> {
@@ -107,6 +122,8 @@ export class SizeFollower {
     this.#onMaximizeChanged(false)
   }
 }
+
+const isSamePlace = (a: Point, b: Point | undefined) => a.x === b?.x && a.y === b.y
 
 /** A window has whole sides. */
 const isSameSize = (a: Size, b: Size) =>
