@@ -1,3 +1,4 @@
+import { CrashPause } from '@orvelle/lib-base/crash-pause.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { remoteControlTelemetryClient } from '@orvelle/lib-ipc/contracts/remote-control-telemetry.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -16,6 +17,7 @@ export class RemoteControlProcess {
   static #first?: Promise<RemoteControlProcess>
 
   readonly #windows: WindowCreationService
+  readonly #pause = new CrashPause()
   readonly input: DesktopInput
   #telemetry?: ReturnType<typeof remoteControlTelemetryClient>
   #isTolvaneLoggingEnabled = false
@@ -66,7 +68,14 @@ export class RemoteControlProcess {
     const { reason } = await handle.whenClosed()
     if (reason === 'clean-exit' || isQuitting()) return
     logger.warn('Remote control process crashed. Restarting...')
-    await this.#run().catch(() => {}) // `#run` logs the error; the application continues without remote control.
+    await this.#restart()
+  }
+
+  /** Until it succeeds, the application goes on without remote control. */
+  async #restart(): Promise<void> {
+    if (isQuitting()) return
+    // `#run` logs the error.
+    await this.#run().catch(() => setTimeout(() => void this.#restart(), this.#pause.afterCrash()))
   }
 }
 
