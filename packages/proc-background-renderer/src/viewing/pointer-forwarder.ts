@@ -45,12 +45,12 @@ export class PointerForwarder {
     this.#cancelBatch ??= this.#scope.after(batchIntervalMs, () => this.#sendMoves())
   }
 
-  wheel({ position, deltaX, deltaY }: WheelInput, windowSize: Size): void {
+  wheel({ position, deltaX, deltaY }: WheelInput, pictureSize: Size): void {
     this.#sharer.send({
       event: 'MOUSE_WHEEL_EVENT',
       wid: this.#wid,
       targetCoords: position,
-      deltas: normalizePoint({ x: deltaX, y: deltaY }, windowSize),
+      deltas: normalizePoint({ x: deltaX, y: deltaY }, pictureSize),
     })
   }
 

@@ -39,7 +39,7 @@ export interface InputContext {
 
 export interface InputSource {
   surface: Pick<RemoteSurface, 'surfaceType' | 'canonicalId' | 'remoteWindowId' | 'mode'>
-  view: Pick<SurfaceView, 'window' | 'menus'>
+  view: Pick<SurfaceView, 'window' | 'menus' | 'getWorkArea'>
   sharerRunsWindows: boolean
 }
 
@@ -129,7 +129,7 @@ export class SurfaceInput {
 
   #onMouseWheel(input: WheelInput): void {
     const { bounds } = this.#window
-    if (this.#isControlling && bounds) this.#pointer.wheel(this.#aim(input), bounds)
+    if (this.#isControlling && bounds) this.#pointer.wheel(this.#aim(input), this.#view.getWorkArea(bounds))
   }
 
   /** Turns a position on our screen into that on the sharer's, where a menu can lie elsewhere. */

@@ -243,6 +243,13 @@ describe('input', () => {
     expect(taken.flatMap((message) => (message as PeerMessage<'WINDOW_MOUSE_MOVE_EVENT'>).wids)).toHaveLength(250)
   })
 
+  test('the wheel turns as far as the picture is high, without the frame round it', async () => {
+    const { height } = viewing.surfaces.all[0]!.getWorkArea(windowOf('ann:window:7').bounds!)
+    input('onmousewheel', { position: { x: 0.5, y: 0.5 }, deltaX: 0, deltaY: height })
+    await pass()
+    expect(ann.sent).toMatchObject([{ event: 'MOUSE_WHEEL_EVENT', deltas: { x: 0, y: 1 } }])
+  })
+
   test('on a menu that lies elsewhere here, each position is that of the sharer', async () => {
     input('onmousedown', at(0.6))
     await pass()
