@@ -49,8 +49,8 @@ export class RemotePointer {
     )
   }
 
-  turnWheel({ wid, x, y, size, display }: InputTarget, deltas: Point): void {
-    const [dx, dy] = [deltas.x * size.width, deltas.y * size.height]
+  turnWheel({ wid, x, y, pictureSize, display }: InputTarget, deltas: Point): void {
+    const [dx, dy] = [deltas.x * pictureSize.width, deltas.y * pictureSize.height]
     inject(
       wid === undefined
         ? this.#injection.sendMouseWheel(this.#jid, x, y, dx, dy, display)
