@@ -33,3 +33,11 @@ test('a user who opens the chat before it was to open hidden keeps it, with the 
   await chat.initializeChatWindow() // A second request would hide the window.
   expect(windowCreation.createWindow).toHaveBeenCalledOnce()
 })
+
+test('more clicks while the chat opens do not hide it again', async () => {
+  useRoom().orvelle = { id: 'k', name: 'Kitchen' } as OrvelleRecord
+  const chat = useChat()
+  await Promise.all([chat.createChatWindow(), chat.createChatWindow()])
+  expect(windowCreation.createWindow).toHaveBeenCalledOnce()
+  expect(chat.isChatWindowOpen).toBe(true)
+})

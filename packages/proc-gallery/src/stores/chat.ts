@@ -26,7 +26,7 @@ async function requestChatWindow(options: { showOnCreate?: false } = {}): Promis
 
 /** The chat window, which the main process owns, as the chat button shows it. */
 export const useChat = defineStore('chat', {
-  state: () => ({ isChatWindowOpen: false, chatUnreadCount: 0, isWindowRequested: false }),
+  state: () => ({ isChatWindowOpen: false, chatUnreadCount: 0, isWindowRequested: false, isOpening: false }),
 
   actions: {
     /** Opens the chat page hidden. Until then, the hub keeps what arrives. */
@@ -42,10 +42,15 @@ export const useChat = defineStore('chat', {
 
     /** The chat button's action; the application menu's is `toggleChat`. */
     async createChatWindow() {
+      if (this.isOpening) return // Another request would hide the window again.
       if (this.isChatWindowOpen) return this.hideChatWindow()
-      this.isWindowRequested = true
-      await requestChatWindow()
-      this.onChatWindowShown()
+      this.isWindowRequested = this.isOpening = true
+      try {
+        await requestChatWindow()
+        this.onChatWindowShown()
+      } finally {
+        this.isOpening = false
+      }
     },
 
     async hideChatWindow() {
