@@ -24,6 +24,7 @@ export const useSharing = defineStore('sharing', {
     /** Lets a failed request see whether a later one has overtaken it. */
     remoteControlRequests: 0,
     togglingPairshell: false,
+    isOpeningShareBox: false,
   }),
 
   getters: {
@@ -49,12 +50,18 @@ export const useSharing = defineStore('sharing', {
     disableScreenStream: (user: SessionUser) => session().deactivateStream(toRaw(user)),
 
     async createShareBox() {
-      const zoom = await ownWindow.getZoomFactor()
-      const bounds = mapValues(shareBoxBounds, (points) => Math.round(points * zoom))
-      const options = { bounds, resizable: true, alwaysOnTop: true, zoom }
-      await windowCreation().createWindow(SHARE_BOX_KIND, options)
-      useView().buttonsExpanded = false
-      logger.info('orvelle display region window created', { zoom })
+      if (this.isOpeningShareBox) return // A double click would put one box exactly over another.
+      this.isOpeningShareBox = true
+      try {
+        const zoom = await ownWindow.getZoomFactor()
+        const bounds = mapValues(shareBoxBounds, (points) => Math.round(points * zoom))
+        const options = { bounds, resizable: true, alwaysOnTop: true, zoom }
+        await windowCreation().createWindow(SHARE_BOX_KIND, options)
+        useView().buttonsExpanded = false
+        logger.info('orvelle display region window created', { zoom })
+      } finally {
+        this.isOpeningShareBox = false
+      }
     },
 
     toggleRemoteControl() {
