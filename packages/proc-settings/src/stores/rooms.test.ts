@@ -26,3 +26,10 @@ test.each([
   await useRooms().deleteOrvelle(makeRoom('kitchen'))
   expect(left).toEqual(expected)
 })
+
+test('a new room is not entered when the user has given it up before the cloud had made it', async () => {
+  vi.mocked(cloud().createOrvelle).mockResolvedValue(makeRoom('hall'))
+  await useRooms().createOrvelle({ name: 'Hall', joinNow: true, joinOnLaunch: false }, () => false)
+  expect(frontend().openEmailInviteDialog).not.toHaveBeenCalled()
+  expect(frontend().startOrvelleSession).not.toHaveBeenCalled()
+})

@@ -59,8 +59,14 @@ export const useRooms = defineStore('rooms', {
       return (await collection().realOrvelles()).filter((room) => !isHiddenOrvelle(room))
     },
 
-    /** Resolves after the invite dialog and the join; with nothing if the room could not be made. */
-    async createOrvelle(options: CreateOrvelleOptions): Promise<OrvelleRecord | undefined> {
+    /**
+     * Resolves after the invite dialog and the join; with nothing if the room could not be made. Neither of the two
+     * follows if the user doesn't want the room any more when it exists.
+     */
+    async createOrvelle(
+      options: CreateOrvelleOptions,
+      isWanted: () => boolean = () => true,
+    ): Promise<OrvelleRecord | undefined> {
       const { name, password, ephemeral, joinNow, joinOnLaunch, suppressInviteDialog } = options
       const user = useAccount().userProfile
       if (!user) {
@@ -78,6 +84,7 @@ export const useRooms = defineStore('rooms', {
         showErrorBox('Cannot create Orvelle', messageOf(error))
         return undefined
       }
+      if (!isWanted()) return orvelle
       void navigation.gotoOrvellesView()
       navigation.scrollToOrvelle = orvelle
       if (joinOnLaunch) usePreferences().localAppSettings.joinOnLaunchOrvelle = orvelle.id
