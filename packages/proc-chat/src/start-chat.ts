@@ -50,13 +50,7 @@ function subscribeToHub(scope: Scope, orvelleId: string): void {
   )
   scope.add(hub.on('chat-messages-batch', inbox.takeBatch))
   scope.add(hub.on('chat-message-injected', inbox.takeInjected))
-  scope.add(
-    hub.on('request-chat-session-stats', () => {
-      // The session is over and the window hidden, so nobody would see that the microphone is still on.
-      if (recording.isRecording) void recording.toggle()
-      void statistics.report()
-    }),
-  )
+  scope.add(hub.on('request-chat-session-stats', statistics.report))
   scope.add(
     hub.on('chat-message-edited', ({ messageId: id, from, newText: text }) =>
       inbox.takeChange({ kind: 'edit', id, from, text }),
@@ -65,7 +59,13 @@ function subscribeToHub(scope: Scope, orvelleId: string): void {
   scope.add(
     hub.on('chat-message-deleted', ({ messageId: id, from }) => inbox.takeChange({ kind: 'deletion', id, from })),
   )
-  scope.add(hub.on('chat-window-visibility', (isShown) => (desktop.isWindowShown = isShown)))
+  scope.add(
+    hub.on('chat-window-visibility', (isShown) => {
+      desktop.isWindowShown = isShown
+      // Nobody would see that the microphone is still on. This is also how a session ends.
+      if (!isShown && recording.isRecording) void recording.toggle()
+    }),
+  )
   hub.send('chat-page-subscribed')
 }
 
