@@ -1,8 +1,8 @@
 // Starts the application with hot reloading of the pages.
 import path from 'node:path'
-import { servePages } from '@orvelle/shell/messages/pages.ts'
 import { createServer } from 'vite'
 import { buildConferenceLibrary } from './build-conference-library.ts'
+import { startApplication } from './start-application.ts'
 import { useDisplay } from './use-display.ts'
 
 await useDisplay()
@@ -13,5 +13,4 @@ const { middlewares } = await createServer({
   // Hot reloading uses its own port, because the pages' server belongs to the shell.
   server: { middlewareMode: true, hmr: { protocol: 'ws', host: '127.0.0.1', port: 21079 } },
 })
-servePages(middlewares)
-await import('../desktop-app/src/main.ts')
+await startApplication(middlewares)

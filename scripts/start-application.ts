@@ -5,8 +5,8 @@ import { servePages } from '@orvelle/shell/messages/pages.ts'
 import { startLocalServices } from './local-services.ts'
 
 /** Starts the application with its local services. With --verbose it prints the main process's whole log. */
-export async function startApplication(pagesFolder: string): Promise<void> {
-  servePages(pagesFolder)
+export async function startApplication(pages: Parameters<typeof servePages>[0]): Promise<void> {
+  servePages(pages)
   console.log(`The logs are in ${logsFolder()}`)
   if (!process.argv.includes('--verbose')) quietConsole()
   await import('../desktop-app/src/main.ts')
