@@ -106,6 +106,17 @@ test('the game rests while the window is not shared, but a move under way lands'
   expect(pieces()).toBe('OXO OX. ...')
 })
 
+test('a game that ended while the window was not shared can be played again', async () => {
+  await start()
+  await play('2-0')
+  await page.get('[id="2-1"]').trigger('click')
+  store.onUserUnshared()
+  await pass(botMoveMs + 3000)
+  await press('Play Again')
+  await pass(750 + botMoveMs)
+  expect(pieces()).toBe('..O ... ...')
+})
+
 test("a teammate takes Vexa's place, also in a window that was never shared", async () => {
   store.startTwoPlayerMode()
   await pass(3000)

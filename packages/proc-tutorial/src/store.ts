@@ -27,7 +27,7 @@ export const useTicTacToe = defineStore('ticTacToe', {
     /** Counts from 0. */
     gameNumber: 0,
     gameStarted: false,
-    /** False until the game starts, and while the window isn't shared. */
+    /** False until the game starts, and while the window isn't shared during the first one. */
     gameActive: false,
     hasShared: false,
     isBotMouseVisible: false,
@@ -92,8 +92,9 @@ export const useTicTacToe = defineStore('ticTacToe', {
         trackProgress('session/twoPlayerTurnTaken')
       }
       const { winner } = this.game
-      if (winner && !wasComplete)
-        logger.warnIfFails('Failed to report the result', () => gallery()[resultReports[winner]]())
+      if (!winner || wasComplete) return
+      this.gameActive = true // The session window no longer says whether the tutorial is shared.
+      logger.warnIfFails('Failed to report the result', () => gallery()[resultReports[winner]]())
     },
 
     resetGame() {
