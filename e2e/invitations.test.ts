@@ -53,13 +53,20 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   await expect.poll(() => ann.application.log('renderer.log')).toContain(refused)
   expectErrors(refused, '] Lost the ') // The sign-out went past the Main Menu, whose listeners the cloud ends.
   await ann.do((password) => services.auth.signInWithEmail('ann@example.com', password), password)
+  // Nobody is mailed when one of them can't be, or the next try would mail the others again.
+  const link = (await byId(dialog, INVITE_DIALOG_JOIN_LINK_ID).getAttribute('data-invite-link'))!
+  const emails = ['bob@example.com', 'nobody']
+  const mails = ann.do(
+    ([emails, link]) => services.cloud.sendEmailInvites(emails, link, link.split('/').at(-1)!, 'Ann'),
+    [emails, link] as const,
+  )
+  await expect(mails).rejects.toThrow('not allowed')
   await Promise.all([dialog.getByText('Invite Sent').waitFor(), send.click({ clickCount: 3 })])
   await closed(dialog)
   expect(await cloud.mailsTo('carol@example.com')).toHaveLength(1)
   expect(await cloud.mailsTo('bob@example.com')).toHaveLength(1)
 
   dialog = await open()
-  const link = await byId(dialog, INVITE_DIALOG_JOIN_LINK_ID).getAttribute('data-invite-link')
   await dialog.getByText('Copy', { exact: true }).click()
   await dialog.getByText('Copied!').waitFor()
   await closed(dialog)

@@ -2,7 +2,9 @@ import type { MailRecord } from '@orvelle/lib-ipc/contracts/types/invitations.ts
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { addDoc, getDoc, onSnapshot, type Unsubscribe } from 'firebase/firestore'
+import { chunk } from 'es-toolkit'
+import { doc, getDoc, onSnapshot, type Unsubscribe, writeBatch } from 'firebase/firestore'
+import { firestore } from '../firebase-app.ts'
 import { cloudFunctionError } from '../functions/cloud-function-error.ts'
 import { callAuthenticatedCloudFunction } from '../functions/cloud-functions.ts'
 import { collectionAt, documentAt } from '../stored.ts'
@@ -12,6 +14,8 @@ import { newOrvelleRecord } from './new-orvelle-record.ts'
 const logger = rootLogger.namespace('firebase')
 /** Tells the cloud which edition of the application an invitation comes from. */
 const appDistribution = 'standard'
+/** Our own cloud refuses more. */
+const mostWritesAtOnce = 20
 
 interface Invite {
   id: string
@@ -77,7 +81,10 @@ export async function findInvitedOrvelle(inviteId: string): Promise<string | nul
 
 export const isValidInviteId = async (inviteId: string) => (await findInvitedOrvelle(inviteId)) !== null
 
-/** Asks the cloud to mail the invite to each address. */
+/**
+ * Asks the cloud to mail the invite to each address. When it refuses one, it mails none that came with it, or a retry
+ * would mail the others twice.
+ */
 export async function sendEmailInvites(
   emails: string[],
   inviteLink: string,
@@ -85,7 +92,11 @@ export async function sendEmailInvites(
   inviterName: string,
 ): Promise<void> {
   const template = { name: 'email_invite', data: { inviteLink, inviterName } }
-  await Promise.all(emails.map((to) => addDoc(collectionAt<MailRecord>('mail'), { to, template, inviteID })))
+  for (const some of chunk(emails, mostWritesAtOnce)) {
+    const mails = writeBatch(firestore)
+    for (const to of some) mails.set(doc(collectionAt<MailRecord>('mail')), { to, template, inviteID })
+    await mails.commit()
+  }
 }
 
 /** Invites a new user to the application rather than to a room. */
