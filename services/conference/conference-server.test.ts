@@ -101,10 +101,6 @@ test('members are who the cloud says they are, whatever they send', async () => 
   expect(presence.getChild('identity')!.getChild('user')!.getChildText('name')).toBe('Bob')
   expect([presence.getChildText('nick'), words]).toEqual(['Bob', { colorId: 2, version: '8' }])
 
-  // Ann's old connection may still be there when her device comes back.
-  const again = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen', saying({ deviceId: 'd1' }))
-  expect((await presenceOf(again)).words).toEqual({ deviceId: 'd1' })
-
   const bobsAddress = `${ann.room}/${bob.place.endpointId}`
   const from = `from="${ann.room}/${ann.place.endpointId}"`
   bob.send(`<message ${from} to="${bob.room}" type="groupchat"><body>Hello</body></message>`)
@@ -121,6 +117,20 @@ test('members are who the cloud says they are, whatever they send', async () => 
   ann.send(`<presence ${toAnn}>${saying({ deviceId: 'd2', version: '9' })}</presence>`)
   const claim = await carl.next((stanza) => wordsOf(stanza).version === '9')
   expect(wordsOf(claim)).toEqual({ version: '9' })
+})
+
+test('a device that comes back takes the place of its old connection', async () => {
+  const server = await start()
+  const join = (name: string, deviceId: string) => {
+    const profile = `<jitsi_participant_orvelle-presence>${JSON.stringify({ deviceId })}</jitsi_participant_orvelle-presence>`
+    return TestMember.join(server.place('kitchen', name), 'kitchen', profile)
+  }
+  const lost = await join('Ann', 'd1')
+  const others = [await join('Ann', 'd2'), await join('Bob', 'd1')]
+  const back = await join('Ann', 'd1')
+  await lost.next(({ attrs }) => attrs.type === 'unavailable')
+  const ids = back.received.filter(({ name }) => name === 'presence').map(({ attrs }) => attrs.from.split('/')[1])
+  expect(ids).toEqual(['focus', ...[...others, back].map(({ place }) => place.endpointId)])
 })
 
 test('a newcomer gets the earlier messages and the same meeting id', async () => {

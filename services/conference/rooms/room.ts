@@ -83,12 +83,14 @@ export class Room {
   #takePresence(presence: Element, member: Member): void {
     const refuse = (condition: string) => member.stream.send(refusalOf(presence, condition))
     if (presence.toString().length > presenceLimit) return refuse('policy-violation')
-    const former = this.#members.get(member.id)
-    const isNew = former !== member
+    const isNew = this.#members.get(member.id) !== member
+    const profile = parseProfile(presence)
     if (isNew) {
       if (member.stream.access.joinUntil <= Date.now()) return refuse('not-authorized')
-      // The same device has reconnected: no other device has a token for this endpoint.
-      if (former) this.#remove(former)
+      // The same device has reconnected, and we may not have noticed the end of its old connection yet.
+      for (const other of [...this.#members.values()]) {
+        if (other.id === member.id || isSameDevice(other, member, profile?.deviceId)) this.#remove(other)
+      }
       if (this.#members.size >= memberLimit) return refuse('service-unavailable')
       member.send(focusPresence(member.stream.domain), focusId)
       for (const other of this.#members.values()) {
@@ -97,7 +99,7 @@ export class Room {
       this.#members.set(member.id, member)
     }
     member.presence = publicElements(presence)
-    member.profile = parseProfile(presence)
+    member.profile = profile
     if (this.#isForeignDevice(member)) delete member.profile!.deviceId
     this.#showPresence(member)
     if (!isNew) return
@@ -175,6 +177,11 @@ export class Room {
     )
   }
 }
+
+const isSameDevice = (former: Member, { stream }: Member, deviceId: unknown): boolean =>
+  deviceId !== undefined &&
+  former.profile?.deviceId === deviceId &&
+  former.stream.access.user.id === stream.access.user.id
 
 const isRequest = ({ name, attrs }: Element): boolean => name === 'iq' && (attrs.type === 'get' || attrs.type === 'set')
 
