@@ -22,3 +22,11 @@ test.each([[null], [{ version: '8.12.0', md: 'Faster' }]])(
     expect([navigation.currentView, navigation.activeSheet]).toEqual(['OrvelleList', 'create-orvelle'])
   },
 )
+
+test('the notes on the screen stay when those of the next version are fetched', async () => {
+  vi.mocked(updater.fetchWhatsNew).mockImplementation(async (version) => ({ version, md: `News of ${version}` }))
+  const whatsNew = useWhatsNew()
+  await whatsNew.maybeGotoWhatsNewView({ version: '8.12.0' })
+  await whatsNew.fetchWhatsNew('8.13.0')
+  expect(whatsNew.whatsNew[whatsNew.whatsNewVersion]).toBe('News of 8.12.0')
+})

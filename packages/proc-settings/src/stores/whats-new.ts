@@ -6,7 +6,7 @@ import { usePreferences } from './preferences.ts'
 /** The release notes, shown once for each version. */
 export const useWhatsNew = defineStore('whats-new', {
   state: () => ({
-    /** The version whose notes were fetched last. */
+    /** The version whose notes the view shows. */
     whatsNewVersion: '',
     /** Markdown by version. */
     whatsNew: {} as Record<string, string>,
@@ -15,7 +15,6 @@ export const useWhatsNew = defineStore('whats-new', {
     async fetchWhatsNew(version: string): Promise<string | undefined> {
       const notes = await updater.fetchWhatsNew(version)
       if (!notes) return undefined
-      this.whatsNewVersion = notes.version
       this.whatsNew[notes.version] = notes.md
       return notes.md
     },
@@ -29,6 +28,7 @@ export const useWhatsNew = defineStore('whats-new', {
       // On a slow network the user has gone on meanwhile. The next start shows the notes.
       if (navigation.isFillingIn) return
       if (!notes) return navigation.gotoUserView()
+      this.whatsNewVersion = version
       hasSeenWhatsNew[version] = true
       await navigation.changeView('WhatsNew')
     },
