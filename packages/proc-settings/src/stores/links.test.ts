@@ -6,6 +6,7 @@ import { signInAnn } from '../testing/signed-in.ts'
 import { useAccount } from './account.ts'
 import { useCollaborators } from './collaborators.ts'
 import { useLinks } from './links.ts'
+import { useNavigation } from './navigation.ts'
 import { usePreferences } from './preferences.ts'
 
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
@@ -94,6 +95,17 @@ test('a link that is opened twice asks once at a time', async () => {
   expect(desktop.showMessageBox).toHaveBeenCalledOnce()
   await useLinks().handleAppURL({ url: invite })
   expect(desktop.showMessageBox).toHaveBeenCalledTimes(2)
+})
+
+test('an invite that is applied late leaves the sheet that the user has opened meanwhile', async () => {
+  const navigation = useNavigation()
+  navigation.currentView = 'OrvelleList'
+  vi.mocked(cloud().applyOrvelleInvite).mockImplementation(async () => {
+    navigation.activeSheet = 'create-orvelle'
+    return { orvelle: makeRoom('cellar') }
+  })
+  await useLinks().joinOrvelleViaInviteId('id', { suppressAutoJoin: true })
+  expect(navigation.activeSheet).toBe('create-orvelle')
 })
 
 test('copying fails when no link could be made', async () => {

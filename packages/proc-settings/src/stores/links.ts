@@ -126,7 +126,8 @@ export const useLinks = defineStore('links', {
       if (!orvelle) return null
       if (suppressAutoJoin) {
         logger.info('Joining Orvelle via invite ID, but not joining immediately', { inviteId })
-        await useNavigation().gotoUserView()
+        const navigation = useNavigation()
+        if (!navigation.isFillingIn) await navigation.gotoUserView()
       } else {
         logger.info('Joining Orvelle via invite ID', { inviteId })
         void useJoin().joinOrvelleNext({ orvelle, sessionStartedBy: fromSlack ? 'invite-link-slack' : 'invite-link' })
