@@ -289,9 +289,15 @@ test('each room has its own history after a restart', async () => {
   await inGarden.message('Only in the garden').waitFor()
   await bob.member.leave()
 
+  // A new name changes nothing about the history.
+  const galley = { ...room, name: 'Galley' }
+  await bob.member.person.do(async (galley) => {
+    const profile = await services.mainMenu.getUserProfile()
+    await services.cloud.updateOrvelle(galley, profile!)
+  }, galley)
   const restarted = await bob.member.restart()
-  await restarted.join(room)
-  const inKitchen = await Chat.of(restarted)
+  await restarted.join(galley)
+  const inKitchen = await Chat.of(restarted, 'Galley')
   await expect.poll(() => inKitchen.texts()).toEqual(kitchenTexts)
   await inKitchen.open()
   await inKitchen.send('Back again')

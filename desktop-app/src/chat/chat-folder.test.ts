@@ -36,6 +36,16 @@ test.each(['../outside', 'rooms/../../chat-data-2/a', '/etc/passwd', '.'])('%s i
   expect(await readdir(home, { recursive: true })).toEqual(['chat-data', 'chat-data/inside'])
 })
 
+test('a renamed room keeps its history, the latest one if it has several', async () => {
+  expect(folder.historyName('r', 'Kitchen')).toBe('Kitchen')
+  await folder.ensureFolder('rooms/r_Kitchen')
+  await folder.ensureFolder('rooms/r2_Garden')
+  expect(folder.historyName('r', 'Galley')).toBe('Kitchen')
+  await delay(20)
+  await folder.ensureFolder('rooms/r_Galley')
+  expect(folder.historyName('r', 'Lounge')).toBe('Galley')
+})
+
 test('a created file is never overwritten, and is found by its full path', async () => {
   const created = await folder.create('room/a', Uint8Array.of(1))
   expect(await folder.create('room/a', Uint8Array.of(2, 3))).toBeUndefined()

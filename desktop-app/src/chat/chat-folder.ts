@@ -1,8 +1,10 @@
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import { copyFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { ChatFiles } from '@orvelle/lib-ipc/contracts/chat-files.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { shell } from '@orvelle/shell/electron.ts'
+import { maxBy } from 'es-toolkit/array/maxBy'
 
 /** Reads and writes inside the chat-data folder, and nowhere else. */
 export class ChatFolder implements Hosted<ChatFiles> {
@@ -10,6 +12,16 @@ export class ChatFolder implements Hosted<ChatFiles> {
 
   constructor(root: string) {
     this.#root = root
+  }
+
+  /** The name that the room had when its history began. The folder keeps it, so a new name doesn't hide the history. */
+  historyName(orvelleId: string, roomName: string): string {
+    const rooms = path.join(this.#root, 'rooms')
+    const prefix = `${orvelleId}_`
+    const folders = existsSync(rooms) ? readdirSync(rooms).filter((folder) => folder.startsWith(prefix)) : []
+    // Earlier versions began a new folder with each name.
+    const latest = maxBy(folders, (folder) => statSync(path.join(rooms, folder)).mtimeMs)
+    return latest?.slice(prefix.length) ?? roomName
   }
 
   async ensureFolder(folder: string): Promise<void> {

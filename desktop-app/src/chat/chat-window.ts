@@ -144,7 +144,11 @@ export class ChatWindow {
     this.#room = room
     this.#hasDeliveredFirstBatch = false
     this.#shouldBeHidden = !isShown
-    const handle = await this.#maker.make(kind, { ...plan, beforeLoad: [this.#adopt] }, options)
+    const handle = await this.#maker.make(
+      kind,
+      { ...plan, beforeLoad: [this.#adopt] },
+      { ...options, queryParams: this.#queryFor(room) },
+    )
     // Another request may have come while the page was loading.
     if (!this.#shouldBeHidden) handle.browserWindow.show()
     return handle
@@ -187,13 +191,18 @@ export class ChatWindow {
     this.#room = room
     this.#hasDeliveredFirstBatch = false
     try {
-      await handle.navigateTo(plan.page, room)
+      await handle.navigateTo(plan.page, this.#queryFor(room))
     } catch (error) {
       // The next request creates a new window.
       if (!browserWindow.isDestroyed()) browserWindow.destroy()
       throw error
     }
     browserWindow.webContents.setZoomFactor(zoom)
+  }
+
+  #queryFor(room: Record<string, string>): Record<string, string> {
+    const { room: name = '', orvelleId = '' } = room
+    return { ...room, historyName: this.folder.historyName(orvelleId, name) }
   }
 
   #onDelivered(): void {

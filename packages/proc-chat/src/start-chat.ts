@@ -14,10 +14,10 @@ import { useRecording } from './stores/recording.ts'
 import { useStatistics } from './stores/statistics.ts'
 
 /** Starts the chat of one room in a single turn: what arrives from then on waits for the history, and isn't lost. */
-export function startChat(scope: Scope, roomName: string, orvelleId: string): void {
+export function startChat(scope: Scope, roomName: string, orvelleId: string, historyName: string): void {
   const history = useHistory()
   const recording = useRecording()
-  void history.openRoom(roomName, orvelleId)
+  void history.openRoom(roomName, orvelleId, historyName)
   subscribeToHub(scope, orvelleId)
   subscribeToPage(scope)
   joinSession(orvelleId)

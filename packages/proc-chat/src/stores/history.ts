@@ -39,9 +39,12 @@ export const useHistory = defineStore('history', () => {
     return ensureValue(opened, room.roomPath, () => room)
   }
 
-  /** Shows the room's history in place of the list. What has arrived until now still goes to the former room. */
-  function openRoom(name: string, id = orvelleId): Promise<unknown> {
-    const room = storageOf(name, id)
+  /**
+   * Shows the room's history in place of the list. What has arrived until now still goes to the former room. The history
+   * keeps the name under which it began.
+   */
+  function openRoom(name: string, id = orvelleId, historyName = name): Promise<unknown> {
+    const room = storageOf(historyName, id)
     current ??= room
     orvelleId = id
     roomName.value = name
