@@ -75,7 +75,7 @@ test('a user signs in through the browser, and only the background process can r
   expect(await person.do(() => globalThis.ipcRenderer!.sendSync('orvelle.sign-in-key') ?? null)).toBeNull()
 })
 
-test('a sign-up that the cloud cuts short is finished by the next sign-in, with the name that was given', async () => {
+test('a sign-up that the cloud cuts short can be repeated, also after the address was verified', async () => {
   const { cloud, person } = await start()
   expectErrors('Could not reach Cloud Firestore backend')
   const background = await person.application.page('background-renderer')
@@ -85,8 +85,7 @@ test('a sign-up that the cloud cuts short is finished by the next sign-in, with 
   expect(await person.do(signUp)).toContain('offline')
   cloud.accounts.markVerified(cloud.accounts.find('ann@example.com')!.uid)
   await background.unroute(documents)
-  const user = await person.do(() => services.auth.signInWithEmail('ann@example.com', 'secret'))
-  expect(user).toMatchObject({ name: 'Ann', customName: true, emailVerified: true })
+  expect(await person.do(signUp)).toMatchObject({ name: 'Ann', customName: true, emailVerified: true })
 })
 
 test('a new password ends the sign-in, and the Main Menu says so', async () => {

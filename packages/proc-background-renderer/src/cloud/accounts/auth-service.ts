@@ -32,7 +32,7 @@ import { ExternalSignIn } from './external-sign-in.ts'
 import { loginMethodAmong } from './login-method.ts'
 import { newUserProfile } from './new-user-profile.ts'
 import { fetchProfile, saveProfile } from './profiles.ts'
-import { forgetSignUpName, keepSignUpName } from './sign-up-name.ts'
+import { forgetSignUpName, keepSignUpName, readSignUpName } from './sign-up-name.ts'
 import { followUserManagement } from './user-management.ts'
 
 const logger = rootLogger.namespace('auth')
@@ -93,8 +93,13 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
 
   async signUpWithEmail(email: string, password: string, name: string): Promise<UserProfile> {
     logger.info('Signing up with email')
+    const isRetry = readSignUpName(email) !== null
     keepSignUpName(email, name)
-    const { user } = await createUserWithEmailAndPassword(auth, email, password)
+    const { user } = await createUserWithEmailAndPassword(auth, email, password).catch((error: unknown) => {
+      // The last try may have got as far as the account.
+      if (!isRetry || !hasCode(error, AuthErrorCodes.EMAIL_EXISTS)) throw error
+      return signInWithEmailAndPassword(auth, email, password)
+    })
     await this.sendEmailVerification()
     return this.#publishProfile(await ensureUserProfile(user))
   }
@@ -125,7 +130,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
       logger.info('Checking what sign-in method firebase thinks we should use', { methods: methods.join(',') })
       return loginMethodAmong(methods)
     } catch (error) {
-      if (error instanceof FirebaseError && error.code === AuthErrorCodes.NETWORK_REQUEST_FAILED) throw error
+      if (hasCode(error, AuthErrorCodes.NETWORK_REQUEST_FAILED)) throw error
       reportError('Error getting config.getLoginMethodForEmail', error)
       const reason = messageOf(error)
       return { type: 'error', message: `Error signing in ${reason}. Please choose another account` }
@@ -207,6 +212,8 @@ async function ensureUserProfile(user: User, known: Partial<UserProfile> = {}): 
   notify('analytics', () => analyticsClient().alias(profile))
   return profile
 }
+
+const hasCode = (error: unknown, code: string) => error instanceof FirebaseError && error.code === code
 
 /** Notifies a secondary service. A sign-in neither waits for it nor fails with it. */
 function notify(service: string, call: () => Promise<void>): void {

@@ -1,8 +1,13 @@
+/** The cloud refuses a profile with a longer name. */
+const longestName = 1000
+
 /**
  * The name that a user has signed up with, kept until it is in their profile. The cloud can fail after it has made the
  * account, and the next sign-in then makes the profile.
  */
-export const keepSignUpName = (email: string, name: string): void => localStorage.setItem(keyOf(email), name)
+export function keepSignUpName(email: string, name: string): void {
+  localStorage.setItem(keyOf(email), name.slice(0, longestName))
+}
 export const readSignUpName = (email: string): string | null => localStorage.getItem(keyOf(email))
 export const forgetSignUpName = (email: string): void => localStorage.removeItem(keyOf(email))
 
