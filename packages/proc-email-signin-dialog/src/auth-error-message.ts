@@ -1,3 +1,5 @@
+const unreachable = "We're unable to reach the Orvelle server"
+
 const messages = new Map<unknown, string>([
   ['auth/wrong-password', 'Incorrect password'],
   ['auth/user-not-found', 'No account with that email address exists'],
@@ -5,7 +7,8 @@ const messages = new Map<unknown, string>([
   ['auth/user-disabled', 'This account has been disabled'],
   ['auth/invalid-credential', 'Your session has expired. Please sign in again'],
   ['auth/email-already-in-use', 'An account with that email address already exists'],
-  ['auth/network-request-failed', "We're unable to reach the Orvelle server"],
+  ['auth/network-request-failed', unreachable],
+  ['unavailable', unreachable], // The account answered, but not the database with the profile.
 ])
 
 /** Returns the message to show for a failed sign-in, or undefined for an unknown error. */
