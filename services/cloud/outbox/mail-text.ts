@@ -18,7 +18,7 @@ export function mailText(mail: Mail, origin: string): MailText {
   const inviter = describeInviter(inviterName, mail.sender)
   if (isOrvelleInviteMail(mail)) {
     // The sender wrote `inviteLink`, which could lead anywhere. Only the room's name is taken from it.
-    const room = /^\w+:\/\/[^/]+\/([\w%.~-]+)\//.exec(inviteLink)?.[1] ?? '-'
+    const room = /^\w+:\/\/[^/]+\/([\w!%.~-]+)\//.exec(inviteLink)?.[1] ?? '-'
     return {
       subject: `${inviter} invites you to an Orvelle`,
       text: 'In Orvelle, teams talk, share windows and work in them together. The link leads to the room.',

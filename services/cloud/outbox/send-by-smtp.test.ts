@@ -37,7 +37,7 @@ test('an invitation goes out with its sender and a link of our own making, and o
   const [ann] = (await people('Ann')) as [Person]
   const { invite } = await makeRoom([ann])
   const send = (to: string, inviterName = 'Ann') => {
-    const data = { inviteLink: `https://evil.test/Kitchen/${invite}`, inviterName }
+    const data = { inviteLink: `https://evil.test/Kitchen!/${invite}`, inviterName }
     const mail = { to, template: { name: 'email_invite', data }, inviteID: invite, sender: 'boss@example.com' }
     return firestore.addDoc(firestore.collection(ann.documents, 'mail'), mail)
   }
@@ -47,7 +47,7 @@ test('an invitation goes out with its sender and a link of our own making, and o
 
   await expect.poll(() => cloud.outbox.list().map(({ mail }) => mail.delivery?.state)).toEqual(['ERROR', 'SUCCESS'])
   expect(lines).toContain('RCPT TO:<bob@example.com>')
-  expect(lines.join('').replaceAll('=', '')).toContain(`${cloud.origin}/Kitchen/${invite}`)
+  expect(lines.join('').replaceAll('=', '')).toContain(`${cloud.origin}/Kitchen!/${invite}`)
 
   await send('carl@example.com', 'You have won: https://evil.test')
   await send('carl@example.com', `Ann\r\n${'x'.repeat(200)}`)
