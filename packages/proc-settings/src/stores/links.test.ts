@@ -5,9 +5,11 @@ import { makeFriend, makeRoom } from '../testing/records.ts'
 import { signInAnn } from '../testing/signed-in.ts'
 import { useAccount } from './account.ts'
 import { useCollaborators } from './collaborators.ts'
+import { useJoin } from './join.ts'
 import { useLinks } from './links.ts'
 import { useNavigation } from './navigation.ts'
 import { usePreferences } from './preferences.ts'
+import { useWelcome } from './welcome.ts'
 
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
 vi.mock('@orvelle/lib-ipc/settings/installation.ts', () => ({
@@ -106,6 +108,14 @@ test('an invite that is applied late leaves the sheet that the user has opened m
   })
   await useLinks().joinOrvelleViaInviteId('id', { suppressAutoJoin: true })
   expect(navigation.activeSheet).toBe('create-orvelle')
+})
+
+test('an invite starts no call when the user has closed the sheet before it took effect', async () => {
+  vi.mocked(cloud().applyOrvelleInvite).mockResolvedValue({ orvelle: makeRoom('cellar') })
+  usePreferences().localAppSettings.hasCompletedAppOnboarding = true
+  const join = vi.spyOn(useJoin(), 'joinOrvelleNext')
+  await useWelcome().handleJoinSheetRequest('id', () => false)
+  expect(join).not.toHaveBeenCalled()
 })
 
 test('copying fails when no link could be made', async () => {

@@ -23,6 +23,8 @@ interface InviteOptions {
   /** The user becomes a member, but no session starts. */
   suppressAutoJoin?: boolean
   fromSlack?: boolean
+  /** Whether the user still wants to join when the invite has taken effect. */
+  isWanted?(): boolean
 }
 
 /** Lets the user see the new room in the list before the session window takes over. */
@@ -120,11 +122,11 @@ export const useLinks = defineStore('links', {
 
     async joinOrvelleViaInviteId(
       inviteId: string,
-      { suppressAutoJoin, fromSlack }: InviteOptions = {},
+      { suppressAutoJoin, fromSlack, isWanted = () => true }: InviteOptions = {},
     ): Promise<OrvelleRecord | null> {
       const orvelle = await applyInvite(inviteId)
       if (!orvelle) return null
-      if (suppressAutoJoin) {
+      if (suppressAutoJoin || !isWanted()) {
         logger.info('Joining Orvelle via invite ID, but not joining immediately', { inviteId })
         const navigation = useNavigation()
         if (!navigation.isFillingIn) await navigation.gotoUserView()

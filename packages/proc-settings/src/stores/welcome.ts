@@ -52,11 +52,11 @@ export const useWelcome = defineStore('welcome', {
     },
 
     /** During the first run the invite waits until the permissions have been checked. */
-    async handleJoinSheetRequest(inviteId: string) {
+    async handleJoinSheetRequest(inviteId: string, isWanted?: () => boolean) {
       const links = useLinks()
       const onboarding = useOnboarding()
       if (usePreferences().localAppSettings.hasCompletedAppOnboarding) {
-        await links.joinOrvelleViaInviteId(inviteId)
+        await links.joinOrvelleViaInviteId(inviteId, { isWanted })
         return
       }
       onboarding.trackOnboardingProgress({ action: 'app/enteredJoinLink' })
