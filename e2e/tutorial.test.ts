@@ -102,9 +102,12 @@ test("a teammate takes Vexa's place through the pair window", async () => {
 
   const company = session.getByText('It looks like you have company.').waitFor()
   const annsSession = await ann.join(room)
-  await company
-  await session.locator('#sharing-bot-user').waitFor({ state: 'detached' })
-  await annsSession.getByText('Click to bring shared windows to the front').filter({ visible: true }).waitFor()
+  // Both tooltips stay for seconds only, so a busy machine must not wait for one after the other.
+  await Promise.all([
+    company,
+    session.locator('#sharing-bot-user').waitFor({ state: 'detached' }),
+    annsSession.getByText('Click to bring shared windows to the front').filter({ visible: true }).waitFor(),
+  ])
   await bob.input.click(cell(game, '0-1'))
 
   const pair = await PairWindow.find(ann, 'Bob - Orvelle')
