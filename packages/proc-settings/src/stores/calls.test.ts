@@ -5,6 +5,7 @@ import { cloud, config, frontend, ownWindow, sessionApi } from '../clients.ts'
 import { makeFriend, makeRoom } from '../testing/records.ts'
 import { signInAnn } from '../testing/signed-in.ts'
 import { useCalls } from './calls.ts'
+import { useJoin } from './join.ts'
 import { useRinging } from './ringing.ts'
 import { useSession } from './session.ts'
 
@@ -89,6 +90,16 @@ test.each([
   )
   expect(useRinging().isRinging).toBe(false)
   await expect.poll(joinedRoom).toBe(joined)
+})
+
+test('a call that shows up only after the caller has gone to a room is cancelled', async () => {
+  await useCalls().callUser(makeFriend('bob'))
+  await useJoin().joinOrvelle({ orvelle: makeRoom('kitchen'), sessionStartedBy: 'orvelle-list-click' })
+  await useCalls().onOutgoingCallUpdated(ringingBob())
+  expect(useRinging().isRinging).toBe(false)
+  expect(cloud().cancelCall).toHaveBeenCalledOnce()
+  await useCalls().callUser(makeFriend('bob'))
+  expect(cloud().callUser).toHaveBeenCalledTimes(2)
 })
 
 test('without a word from the cloud, a call rings hardly longer than it may', async () => {

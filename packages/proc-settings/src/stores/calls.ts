@@ -47,7 +47,7 @@ export const useCalls = defineStore('calls', {
       if (!ringing.allowOutgoingCall) {
         return logger.warn("Ignoring outgoing call. We're in the middle of calling someone else.")
       }
-      ringing.allowOutgoingCall = false
+      ringing.allowOutgoingCall = ringing.isCallGivenUp = false
       clearTimeout(placingTimer)
       logger.info('Calling remote user', { userId: uid })
       try {
@@ -76,6 +76,11 @@ export const useCalls = defineStore('calls', {
         // A cancelled call has already allowed the next one, which may be on its way.
         if (ringing.outgoingCall && isPending(ringing.outgoingCall)) ringing.forgetOutgoingCall()
         return
+      }
+      if (ringing.isCallGivenUp) {
+        ringing.isCallGivenUp = false
+        ringing.forgetOutgoingCall()
+        return ringing.cancelCall(entry.id)
       }
       logger.info('Outgoing call received a status update', { callId: entry.id, callStatus: entry.call.status })
       if (!hasCallee(entry, 'accepted')) {

@@ -18,6 +18,8 @@ export const useRinging = defineStore('ringing', {
     outgoingCall: null as CallEntry | null,
     /** False from the placing of a call until its end. */
     allowOutgoingCall: true,
+    /** The user has gone elsewhere before the call that is being placed has shown up. */
+    isCallGivenUp: false,
     /** Ids of calls that were joined or declined here; the cloud lists them for a while longer. */
     callsHandled: new Set<string>(),
     /** Ids of calls that were cancelled here, even if the cloud doesn't know yet. */
@@ -71,7 +73,9 @@ export const useRinging = defineStore('ringing', {
 
     async cancelOutgoingCall() {
       const entry = this.outgoingCall
-      if (!entry || !isPending(entry)) return
+      const hasShownUp = entry !== null && isPending(entry)
+      this.isCallGivenUp = !hasShownUp && !this.allowOutgoingCall
+      if (!hasShownUp) return
       entry.call.status = 'user-cancelled'
       this.allowOutgoingCall = true
       await this.cancelCall(entry.id)
