@@ -1,3 +1,4 @@
+import { guardDoubleClicks } from '@orvelle/lib-components/window/guard-double-clicks.ts'
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
 import { stayOnlineWithLocalCloud } from '@orvelle/lib-ipc/helpers/stay-online-with-local-cloud.ts'
 import { noop } from 'es-toolkit'
@@ -10,6 +11,7 @@ import { persistPreferences } from './stores/preferences.ts'
 import { useStartUp } from './stores/start-up.ts'
 
 stayOnlineWithLocalCloud()
+guardDoubleClicks()
 startPage(App, {
   crashReporting: 'full',
   heapAlertName: 'Settings Renderer',
