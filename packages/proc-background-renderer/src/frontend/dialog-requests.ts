@@ -62,8 +62,11 @@ export class DialogRequests {
     setTimeout(() => void windows.sendToWebContents(ids.wcId, 'tab', tab), tabDelayMs)
   }
 
+  /** An open one may be covered by the browser that the user has been to, and holds what they have typed. */
   async openEmailSignInDialog(): Promise<void> {
-    await this.#dialogs.open('email-signin-dialog')
+    const open = this.#dialogs.find('email-signin-dialog')
+    if (open) await windows.focus(open.ids.bwId)
+    else await this.#dialogs.open('email-signin-dialog')
   }
 
   setOrvelleForInvite(orvelle: OrvelleRecord): void {

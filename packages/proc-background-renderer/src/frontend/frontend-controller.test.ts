@@ -53,6 +53,13 @@ test('a dialog replaces the previous one', async () => {
   expect([...desktop.registry.getAll().keys()]).toEqual(['settings', 'user-settings-dialog'])
 })
 
+test('an open dialog for the sign-in stays when the user asks for it again', async () => {
+  await frontend.dialogRequests.openEmailSignInDialog()
+  const { id } = desktop.find('email-signin-dialog')
+  await frontend.dialogRequests.openEmailSignInDialog()
+  expect(desktop.find('email-signin-dialog').id).toBe(id)
+})
+
 test('while a dialog is opening, a request for the same one shares it, and others wait to replace it', async () => {
   const page = Promise.withResolvers<void>()
   desktop.loading = page.promise
