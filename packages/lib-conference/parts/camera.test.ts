@@ -74,3 +74,18 @@ test('a camera that cannot be turned on again is opened anew', async () => {
   await camera.toggleLocalVideo(true)
   expect(states()).toContainEqual(['other', true, false])
 })
+
+test('another camera is on or off like the one before, also when that changes while it opens', async () => {
+  // A camera that is no longer sent counts as off.
+  vi.spyOn(joined.conference, 'replaceTrack').mockImplementation(async (former) => former!.mute())
+  await camera.toggleLocalVideo(true)
+  await camera.changeCamera('second')
+  expect(states().at(-1)).toEqual(['second', true, false])
+  const { promise, resolve } = Promise.withResolvers<void>()
+  library.opening = promise
+  const changed = camera.changeCamera('other')
+  await camera.toggleLocalVideo(false)
+  resolve()
+  await changed
+  expect(states().at(-1)).toEqual(['other', true, true])
+})

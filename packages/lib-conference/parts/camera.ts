@@ -34,6 +34,8 @@ export class Camera {
   #usesBlur = false
   #blur: TrackEffect | undefined
   #track: LocalTrack | undefined
+  /** The user's latest wish. A camera that is being opened follows it. */
+  #isOff = true
   /** Whether the user wants the camera to turn on with the conference. */
   #startsOn = false
   /** The camera turns on with the conference, and has not opened yet. */
@@ -57,6 +59,7 @@ export class Camera {
     }
     if (!this.#track) return this.#openPreferred()
     logger.info('Toggling local video', { enabled: isEnabled })
+    this.#isOff = !isEnabled
     if (!isEnabled) return this.#track.mute()
     try {
       await this.#track.unmute()
@@ -67,7 +70,7 @@ export class Camera {
   }
 
   async changeCamera(deviceId: string): Promise<void> {
-    await this.#request(deviceId, this.#isOff)
+    await this.#request(deviceId)
   }
 
   /** Reopens a running camera with or without blur. */
@@ -77,12 +80,7 @@ export class Camera {
       return
     }
     this.#usesBlur = isOn
-    if (this.#track) await this.#request(this.#track.getDeviceId(), this.#isOff)
-  }
-
-  /** A camera that is off stays off when it is reopened. */
-  get #isOff(): boolean {
-    return this.#track?.isMuted() ?? true
+    if (this.#track) await this.#request(this.#track.getDeviceId())
   }
 
   #onJoined({ scope, params }: JoinedConference): void {
@@ -91,6 +89,7 @@ export class Camera {
     const turnOff = async () => {
       const track = this.#track
       this.#track = undefined
+      this.#isOff = true
       await track?.dispose()
     }
     scope.add(() => void logger.errorIfFails('Failed to turn the camera off', turnOff))
@@ -112,7 +111,7 @@ export class Camera {
     const isStillWanted = this.#startsOn
     this.#isStarting = this.#startsOn = false
     if (!this.#track) this.events.emit('camera-awaited', false)
-    else if (!isStillWanted) await this.#track.mute()
+    else if (!isStillWanted) await this.toggleLocalVideo(false)
   }
 
   async #openPreferred(): Promise<void> {
@@ -121,12 +120,13 @@ export class Camera {
     await this.#request(device?.deviceId, false)
   }
 
-  async #request(deviceId: string | undefined, startsMuted: boolean): Promise<void> {
+  async #request(deviceId: string | undefined, isOff = this.#isOff): Promise<void> {
     const { joined } = this.#room
-    if (joined) await this.#requests.add(() => this.#open(joined, deviceId, startsMuted))
+    this.#isOff = isOff
+    if (joined) await this.#requests.add(() => this.#open(joined, deviceId))
   }
 
-  async #open(joined: JoinedConference, cameraDeviceId: string | undefined, startsMuted: boolean): Promise<void> {
+  async #open(joined: JoinedConference, cameraDeviceId: string | undefined): Promise<void> {
     const { logger } = this.#room
     const { scope } = joined
     if (scope.hasEnded) return
@@ -136,24 +136,27 @@ export class Camera {
       tracks = await this.#library.createLocalTracks({ devices: ['video'], cameraDeviceId, constraints: { video } })
       const [track] = tracks
       if (!track || tracks.length > 1) throw new Error('AV: More than one local video track?!?')
-      await this.#replaceBy(track, joined, startsMuted)
+      await this.#replaceBy(track, joined)
     } catch (error) {
       for (const track of tracks) void logger.warnIfFails('Failed to close an unused camera', () => track.dispose())
       if (scope.hasEnded) return
       logger.report(`ACCESSING_CAMERA_FAILED Error attempting to use camera: ${error}`, error)
-      if (!startsMuted) this.events.emit('camera-failed')
+      if (!this.#isOff) this.events.emit('camera-failed')
+      this.#isOff ||= !this.#track
     }
   }
 
-  async #replaceBy(track: LocalTrack, { scope, conference }: JoinedConference, startsMuted: boolean): Promise<void> {
+  async #replaceBy(track: LocalTrack, { scope, conference }: JoinedConference): Promise<void> {
     const former = this.#track
     this.#blur?.stopEffect()
     if (this.#usesBlur) this.#blur ??= this.#makeBlur()
     if (this.#blur && this.#usesBlur) await track.setEffect(this.#blur)
-    if (startsMuted) await track.mute()
+    if (this.#isOff) await track.mute()
     scope.signal.throwIfAborted()
     await scope.wait(former ? conference.replaceTrack(former, track) : conference.addTrack(track))
     this.#track = track
+    // A click during the exchange reached only the former track.
+    if (this.#isOff !== track.isMuted()) await (this.#isOff ? track.mute() : track.unmute())
     this.#room.logger.info('Succesfully added new video track (camera)')
     const deviceId = track.getDeviceId()
     if (deviceId !== former?.getDeviceId()) this.events.emit('camera-changed', deviceId)
