@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { FakeLibrary } from '../testing/fake-library.ts'
 import { joinedRoom } from '../testing/joined-room.ts'
+import type { PartsRoom } from '../joined-conference.ts'
+import type { TrackEffect } from '../library/conference-library.ts'
 import { Camera } from './camera.ts'
 
 let library: FakeLibrary
@@ -88,4 +90,16 @@ test('another camera is on or off like the one before, also when that changes wh
   resolve()
   await changed
   expect(states().at(-1)).toEqual(['other', true, true])
+})
+
+test('a picture is blurred from its start when the user has asked for that during the join', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  let onJoined: Parameters<PartsRoom['onJoined']>[0]
+  const room: PartsRoom = { ...joined.room, joined: undefined, onJoined: (listener) => void (onJoined = listener) }
+  const joining = new Camera(room, library.asLibrary, () => ({ stopEffect() {} }) as TrackEffect)
+  await joining.setUseBackgroundBlurring(true)
+  Object.assign(room, { joined: joined.room.joined })
+  await onJoined!(joined.room.joined!)
+  await joining.toggleLocalVideo(true)
+  expect(library.tracks.map(({ effectsSet }) => effectsSet)).toEqual([1])
 })

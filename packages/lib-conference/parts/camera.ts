@@ -32,6 +32,8 @@ export class Camera {
   readonly #createBlur: MediaEffects['createBackgroundBlur'] | undefined
   readonly #requests = new SerialTaskQueue()
   #usesBlur = false
+  /** What the user has chosen during the join, whose parameters were read before. */
+  #awaitedBlur: boolean | undefined
   #blur: TrackEffect | undefined
   #track: LocalTrack | undefined
   /** The user's latest wish. A camera that is being opened follows it. */
@@ -77,6 +79,7 @@ export class Camera {
   async setUseBackgroundBlurring(isOn: boolean): Promise<void> {
     if (!this.#room.joined) {
       console.warn('Attempted to change background blurring but no conference exists.')
+      this.#awaitedBlur = isOn
       return
     }
     this.#usesBlur = isOn
@@ -85,7 +88,8 @@ export class Camera {
 
   #onJoined({ scope, params }: JoinedConference): void {
     const { logger } = this.#room
-    this.#usesBlur = params.useBackgroundBlurring
+    this.#usesBlur = this.#awaitedBlur ?? params.useBackgroundBlurring
+    this.#awaitedBlur = undefined
     const turnOff = async () => {
       const track = this.#track
       this.#track = undefined
