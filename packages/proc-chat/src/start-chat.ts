@@ -36,7 +36,7 @@ function joinSession(orvelleId: string): void {
 
 function subscribeToHub(scope: Scope, orvelleId: string): void {
   const [conversation, desktop, inbox, statistics] = [useConversation(), useDesktop(), useInbox(), useStatistics()]
-  const [incomingFiles, recording] = [useIncomingFiles(), useRecording()]
+  const incomingFiles = useIncomingFiles()
   const reportUnread = () => hub.send('update-chat-badge-count', conversation.unreadCount)
   scope.add(watch(() => conversation.unreadCount, reportUnread))
   scope.add(
@@ -59,13 +59,7 @@ function subscribeToHub(scope: Scope, orvelleId: string): void {
   scope.add(
     hub.on('chat-message-deleted', ({ messageId: id, from }) => inbox.takeChange({ kind: 'deletion', id, from })),
   )
-  scope.add(
-    hub.on('chat-window-visibility', (isShown) => {
-      desktop.isWindowShown = isShown
-      // Nobody would see that the microphone is still on. This is also how a session ends.
-      if (!isShown && recording.isRecording) void recording.toggle()
-    }),
-  )
+  scope.add(hub.on('chat-window-visibility', (isShown) => (desktop.isWindowShown = isShown)))
   hub.send('chat-page-subscribed')
 }
 

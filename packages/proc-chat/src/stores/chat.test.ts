@@ -6,6 +6,7 @@ import { chunk, message, record, today } from '../testing/samples.ts'
 import { useAttachments } from './attachments.ts'
 import { useComposer } from './composer.ts'
 import { useConversation } from './conversation.ts'
+import { useDesktop } from './desktop.ts'
 import { useHistory } from './history.ts'
 import { useIdentity } from './identity.ts'
 import { useInbox } from './inbox.ts'
@@ -296,4 +297,10 @@ test('each recording has its own three minutes, and every end releases the micro
   await pass(1)
   expect(useAttachments().entries).toMatchObject([{ file: { name: 'voice-12.webm' }, duration: '03:00' }])
   expect(stop).toHaveBeenCalledTimes(3)
+
+  const started = recording.toggle()
+  useDesktop().isWindowShown = false // before the microphone is there
+  await started
+  await pass(0)
+  expect([recording.isRecording, stop.mock.calls.length]).toEqual([false, 4])
 })
