@@ -87,17 +87,23 @@ test('a host and two guests work in one shell, which ends with its window', asyn
   await expectSameScreen(host, bobs, cleos)
 
   // Only the host's emulator answers a program's queries.
-  await cleos.type("clear; printf '\\e[r\\e[c\\e[6n\\e]11;?\\a\\e]4;1;?\\a'; cat -v\n")
+  await cleos.type("clear; printf '\\e[r\\e[?1000h\\e[c\\e[6n\\e]11;?\\a\\e]4;1;?\\a'; cat -v\n")
   await expectText(host, /rgb:.*\n?.*rgb:/)
   await expectSameScreen(host, bobs, cleos)
   await bobs.type(' Bob')
   await cleos.type(' Cleo')
   await expectText(host, /(?=.*Bob)(?=.*Cleo)/s)
   expect((await host.text()).replaceAll('\n', '').match(/1;2c|\dR|rgb:/g)).toEqual(['1;2c', '1R', 'rgb:', 'rgb:'])
+
+  // The program gets both members' clicks.
+  for (const [count, window] of [host, bobs].entries()) {
+    await window.click()
+    await expectText(host, new RegExp(`(.*\\^\\[\\[M ){${count + 1}}`, 's'))
+  }
   await host.press('ctrl+c')
 
   // A full-screen program follows the host's window, and so do the guests' windows.
-  await host.type('clear; watch -t -n 99 -c "stty size </dev/tty; ls --color=always /"\n')
+  await host.type('printf "\\e[?1000l"; clear; watch -t -n 99 -c "stty size </dev/tty; ls --color=always /"\n')
   await expectText(bobs, /^\d+ \d+\nbin/)
   const before = await host.screen()
   await xdotool(ann, 'windowmove', host.id, 0, 0, 'windowsize', host.id, 1200, 500)

@@ -4,6 +4,9 @@ import type { IPty } from '@lydell/node-pty'
 const retryMs = 4
 /** While this much waits for a program that doesn't read, further input is dropped. */
 const maxWaitingBytes = 8_388_608
+/** A click as programs get it unless they ask for another form. Each of its three numbers is a byte. */
+// eslint-disable-next-line no-control-regex
+const plainMouseReport = /^\x1b\[M[^]{3}$/
 
 /** The library has these members on Unix, but its types leave them out. */
 export interface UnixPty extends IPty {
@@ -36,7 +39,8 @@ export class PtyInput {
 
   write(text: string): void {
     if (this.#isClosed || this.#waiting.length >= maxWaitingBytes) return
-    this.#waiting = Buffer.concat([this.#waiting, Buffer.from(text)])
+    const bytes = Buffer.from(text, plainMouseReport.test(text) ? 'latin1' : 'utf8')
+    this.#waiting = Buffer.concat([this.#waiting, bytes])
     if (!this.#retry) this.#flush()
   }
 

@@ -64,6 +64,14 @@ test('takes a long paste while the program is waiting to print, and loses none o
   await printed(/é500000\n/)
 })
 
+test("passes a click's numbers as bytes", async () => {
+  const { shell, printed } = startShell()
+  shell.write('stty raw -echo; echo ready$?; head -c 6 | od -An -tu1\r')
+  await printed(/ready0/)
+  shell.write('\x1b[M \xc8!')
+  await printed(/27 +91 +77 +32 +200 +33/)
+})
+
 test('holds a flood up until the output is acknowledged, and loses none of it', async () => {
   const { shell, seen, printed } = startShell()
   shell.write('stty -echo; echo ready$?\r')

@@ -23,7 +23,7 @@ const csiQueries: IFunctionIdentifier[] = [
 const colourCommands = [4, 10, 11, 12]
 
 interface GuestScreen {
-  terminal: Pick<Terminal, 'write' | 'resize' | 'parser' | 'onData'>
+  terminal: Pick<Terminal, 'write' | 'resize' | 'parser' | 'onData' | 'onBinary'>
   background: Link<TerminalReports, TerminalNotices>
   canType(): boolean
 }
@@ -48,9 +48,11 @@ export function runGuestScreen(scope: Scope, { terminal, background, canType }: 
   scope.add(background.listen('resize-pty', ({ cols, rows }) => queue.add(() => terminal.resize(cols, rows))))
 
   ignoreQueries(terminal.parser)
-  terminal.onData((text) => {
+  const type = (text: string) => {
     if (canType() && !focusReports.includes(text)) background.send('input-data', text)
-  })
+  }
+  terminal.onData(type)
+  terminal.onBinary(type) // Clicks, unless the program has asked for another form.
 }
 
 /** The host's emulator answers a program's queries. A guest's answer would reach the shell as keystrokes. */

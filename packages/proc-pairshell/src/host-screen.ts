@@ -55,7 +55,9 @@ export function runHostScreen(scope: Scope, { terminal, root, shell, background 
   fit()
   shell.send('shell-spawn', { cols: terminal.cols, rows: terminal.rows })
   takeSnapshot(true)
-  terminal.onData((text) => shell.send('shell-write', text))
+  const write = (text: string) => shell.send('shell-write', text)
+  terminal.onData(write)
+  terminal.onBinary(write) // Clicks, unless the program has asked for another form.
   terminal.onResize(() => takeSnapshot(true))
   addEventListener('resize', debounce(fit, fitDelayMs, { signal }), { signal })
   scope.after(settledFitDelayMs, fit)
