@@ -5,6 +5,7 @@ import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts
 import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { MetricSteps } from '../telemetry/compose-metrics.ts'
+import type { LocalTerminals } from '../terminals/local-terminals.ts'
 import type { ComeBack } from './come-back.ts'
 import type { Feedback } from './feedback.ts'
 import { dateOf } from './membership/membership-record.ts'
@@ -21,6 +22,7 @@ export interface LeaveDeps {
   menu: Pick<MenuServiceIpc, 'showLobbyTopMenu'>
   feedback: Pick<Feedback, 'maybeCollectUserFeedback'>
   metrics: Pick<MetricSteps, 'interrupted' | 'left'>
+  terminals: Pick<LocalTerminals, 'closeAll'>
   comeBack: Pick<ComeBack, 'afterLossOf'>
 }
 
@@ -38,6 +40,7 @@ export class SessionLeaver {
     const session = this.#deps.sessions.current
     if (!session) return logger.warn("Tried to leave the session but we aren't in a session.")
     session.isUnwanted ||= !errorTeardown
+    if (!errorTeardown) this.#deps.terminals.closeAll()
     this.#leaving ??= this.#leave(session, errorTeardown).finally(() => (this.#leaving = undefined))
     await this.#leaving
   }

@@ -142,6 +142,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     menu,
     feedback,
     metrics: telemetry.steps,
+    terminals,
     comeBack: new ComeBack({ desktop, sessionWindows: frontend.sessionWindows, signedInUid }),
   })
   const localWindows = composeLocalWindows({ reader, shares, native })

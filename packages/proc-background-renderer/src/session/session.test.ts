@@ -74,7 +74,8 @@ function setUp() {
   })
   const comeBack = { afterLossOf: step() }
   const native = { leaveOrvelle: step() }
-  const leaver = new SessionLeaver({ sessions, conferences, menu, feedback, metrics, native, comeBack })
+  const terminals = { closeAll: step() }
+  const leaver = new SessionLeaver({ sessions, conferences, menu, feedback, metrics, native, terminals, comeBack })
   return {
     sessions,
     database,
@@ -86,6 +87,7 @@ function setUp() {
     starter,
     leaver,
     comeBack,
+    terminals,
     getVideoServerConfig,
     shouldAutoStartTranscription,
     monitorCallQuality,
@@ -187,6 +189,7 @@ test.each([
   expect(app.conferences.leave).toHaveBeenCalledOnce()
   expect(gallery.interrupted).toHaveBeenCalledOnce()
   expect(app.comeBack.afterLossOf).toHaveBeenCalledTimes(returns)
+  expect(app.terminals.closeAll).toHaveBeenCalledTimes(1 - returns)
   expect(app.feedback.maybeCollectUserFeedback).not.toHaveBeenCalled()
 })
 

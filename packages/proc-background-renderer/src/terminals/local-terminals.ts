@@ -1,5 +1,5 @@
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
-import type { Scope } from '@orvelle/lib-base/scope.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
@@ -33,6 +33,7 @@ export class LocalTerminals {
   readonly #deps: LocalTerminalsDeps
   /** By native window id. */
   readonly #hosted = new Map<number, { terminal: HostedTerminal; window: PairWindow }>()
+  #windows = new Scope()
 
   constructor(deps: LocalTerminalsDeps) {
     this.#deps = deps
@@ -40,14 +41,20 @@ export class LocalTerminals {
 
   async createPairshell(): Promise<void> {
     const session = this.#deps.sessions.current
-    if (!session) throw new Error('Session must be in progress to create Pairshell')
-    const scope = session.scope.child()
+    if (!session || session.scope.hasEnded) throw new Error('Session must be in progress to create Pairshell')
+    const scope = this.#windows.child()
     try {
       await this.#share(scope, await this.#open(scope, session.localUser))
     } catch (error) {
       if (!scope.hasEnded) logger.report('Failed to share Pairshell window', error)
       scope.end()
     }
+  }
+
+  /** For a leave. A lost connection leaves the windows open, since the user's own work may be running in them. */
+  closeAll(): void {
+    this.#windows.end()
+    this.#windows = new Scope()
   }
 
   stopSharingAllPairshells(): void {

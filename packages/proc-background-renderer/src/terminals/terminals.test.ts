@@ -63,6 +63,7 @@ async function hostTerminal() {
     shares,
     sharing,
   })
+  scope.add(() => terminals.closeAll())
   const handlers = terminals.addPeer({ scope, user: userNamed('bob'), send: (message) => void sent.push(message) })
   await Promise.all([terminals.createPairshell(), pass()])
   told()
@@ -136,6 +137,12 @@ test('a closed window is unshared, and one that could not be shared is closed', 
   sharing.startSharingWindow.mockRejectedValue(new Error('No window list'))
   await Promise.all([terminals.createPairshell(), pass(1000)])
   expect(desktop.kinds).toEqual([])
+})
+
+test('no terminal opens during a leave', async () => {
+  const { terminals } = await hostTerminal()
+  scope.end()
+  await expect(terminals.createPairshell()).rejects.toThrow('Session must be in progress')
 })
 
 test("a guest's window opens at the size of the host's, in this display's scale", async () => {
