@@ -71,7 +71,16 @@ test('two see each other directly, three over the bridge, and two directly again
 
   await carl.page.evaluate(() => member.leave())
   await expectAllSeen([ann, bob])
-  await expectAllSeen([ann, bob, await join('Carl again')])
+
+  const guest = await join('Carl again')
+  await expectAllSeen([ann, bob, guest])
+  for (const { page } of [ann, bob]) await page.evaluate(() => member.mute(true))
+  await guest.page.evaluate(() => member.leave())
+  for (const { page } of [ann, bob]) {
+    await expect.poll(() => page.evaluate(() => member.isDirect)).toBe(true)
+    await page.evaluate(() => member.mute(false))
+  }
+  await expectAllSeen([ann, bob])
 })
 
 test('a leave at any point of the negotiation logs no error, but a negotiation that fails does', async () => {

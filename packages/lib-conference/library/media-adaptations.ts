@@ -112,6 +112,26 @@ export const mediaAdaptations: Record<string, Edit[]> = {
         logger.error(\`replaceTrack failed`,
     },
   ],
+  // The other side learns of the video's source only from the invitation.
+  'a direct call can begin with a camera that is off, and be shown it later': [
+    {
+      file: peerConnection,
+      find: `TPC.addTrack using unified plan\`);
+        if (webrtcStream) {`,
+      replace: `TPC.addTrack using unified plan\`);
+        if (webrtcStream || isInitiator) {`,
+    },
+    {
+      file: encodings,
+      find: 'streams: [localTrack.getOriginalStream()],',
+      replace: 'streams: [localTrack.getOriginalStream() ?? new MediaStream()],',
+    },
+    {
+      file: encodings,
+      find: 'addTransceiver(track, transceiverInit)',
+      replace: 'addTransceiver(localTrack.getOriginalStream() ? track : localTrack.getType(), transceiverInit)',
+    },
+  ],
   // An inactive direction removes the sources, and a return to the bridge would be silent until they are negotiated again.
   'speech over the bridge is paused during a direct call, and stays negotiated': [
     {
