@@ -5,16 +5,21 @@ import type { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import type { MainMenuWindow } from './frontend/main-menu-window.ts'
 
 const logger = rootLogger.namespace('setup')
+/** After an outage, the cloud client takes some seconds to try again. */
+const saveLimitMs = 3000
 
 /** Stops everything that is still running, in order, and then exits, even if a step fails. */
 export async function quitApplication(
   mainMenu: Pick<MainMenuWindow, 'onAppQuit'>,
   conferences: Pick<JitsiBackendFacade, 'inConference' | 'leave'>,
+  waitForPendingWrites: () => Promise<void>,
 ): Promise<void> {
   logger.info('Quitting application')
   await leaveConferences(conferences)
   await logger.errorIfFails('frontendWindow.onAppQuit', withTimeout(mainMenu.onAppQuit(), 1000))
   await logger.errorIfFails('OrvelleNative.stopDisplayScaleMonitor', withTimeout(native.stopDisplayScaleMonitor(), 200))
+  // What the cloud doesn't have yet is in memory only.
+  await logger.warnIfFails("Some changes haven't reached the cloud", withTimeout(waitForPendingWrites(), saveLimitMs))
   logger.info('Done quitting application')
   await app.quit(true)
 }
