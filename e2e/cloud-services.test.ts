@@ -86,6 +86,11 @@ test('a sign-up that the cloud cuts short can be repeated, also after the addres
   cloud.accounts.markVerified(cloud.accounts.find('ann@example.com')!.uid)
   await background.unroute(documents)
   expect(await person.do(signUp)).toMatchObject({ name: 'Ann', customName: true, emailVerified: true })
+
+  // Another's address stays taken, however often it is tried.
+  await cloud.accounts.create('bob@example.com', 'secret', undefined)
+  const takeBobs = () => services.auth.signUpWithEmail('bob@example.com', 'other secret', 'Ann').catch(String)
+  for (let count = 0; count < 2; count++) expect(await person.do(takeBobs)).toContain('auth/email-already-in-use')
 })
 
 test('a new password ends the sign-in, and the Main Menu says so', async () => {

@@ -96,9 +96,11 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     const isRetry = readSignUpName(email) !== null
     keepSignUpName(email, name)
     const { user } = await createUserWithEmailAndPassword(auth, email, password).catch((error: unknown) => {
+      if (!hasCode(error, AuthErrorCodes.EMAIL_EXISTS)) throw error
       // The last try may have got as far as the account.
-      if (!isRetry || !hasCode(error, AuthErrorCodes.EMAIL_EXISTS)) throw error
-      return signInWithEmailAndPassword(auth, email, password)
+      if (isRetry) return signInWithEmailAndPassword(auth, email, password)
+      forgetSignUpName(email)
+      throw error
     })
     await this.sendEmailVerification()
     return this.#publishProfile(await ensureUserProfile(user))
