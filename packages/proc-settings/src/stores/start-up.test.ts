@@ -59,6 +59,15 @@ test.each([
   expect(view()).toBe('Login')
 })
 
+test('a start that gets no answer soon shows the splash', async () => {
+  vi.mocked(auth().detectLoggedInUser).mockReturnValue(new Promise(() => {}))
+  void useStartUp().start()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(ownWindow.fadeIn).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(ownWindow.fadeIn).toHaveBeenCalledOnce()
+})
+
 test.each([
   ['a session that it joins', { joinLastOrvelleOnLaunch: true }, 'hall', 'OrvelleList', 0],
   ['a join that missing permissions stopped', { activePermissionsCheck: stopped }, null, 'PermissionsContinue', 1],

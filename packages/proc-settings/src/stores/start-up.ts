@@ -22,6 +22,7 @@ const splashHoldMs = 2000
 const fastStartMs = 200
 const probeStepMs = 200
 const cloudRetryMs = 1000
+const patienceMs = 3000
 /** The SDK's code of a read that has not reached the cloud. */
 const unreachableCode = 'unavailable'
 const unreachable = {
@@ -60,7 +61,7 @@ async function canRunHere(): Promise<boolean> {
     await Promise.all([navigation.showWindow(), navigation.gotoUnsupportedOS()])
     return false
   }
-  if (await useUpdates().didForcedUpdateOccur()) {
+  if (await showingSplash(useUpdates().didForcedUpdateOccur())) {
     await navigation.showWindow()
     return false
   }
@@ -118,7 +119,7 @@ async function detectLoggedInUser(): Promise<UserProfile | null> {
       return undefined
     }
   }
-  const answer = await ask()
+  const answer = await showingSplash(ask())
   if (answer) return answer.profile
 
   logger.warn('The cloud is unreachable while starting app. Retrying...')
@@ -127,6 +128,12 @@ async function detectLoggedInUser(): Promise<UserProfile | null> {
   waiting.after(STARTUP_NETWORK_TIMEOUT, () => showErrorBox(unreachable.title, unreachable.content))
   const { profile } = await pollUntil(ask, Infinity, cloudRetryMs).finally(() => waiting.end())
   return profile
+}
+
+/** A server that drops what it gets, as without its VPN, takes half a minute to fail, and nothing would be on the screen. */
+function showingSplash<Answer>(request: Promise<Answer>): Promise<Answer> {
+  const timer = setTimeout(() => void useNavigation().showWindow(), patienceMs)
+  return request.finally(() => clearTimeout(timer))
 }
 
 async function joinLastOrvelle(): Promise<void> {
