@@ -165,7 +165,7 @@ test('a transparent window shows what is below it and lets the pointer through',
   await takesClick(above).toBe(true)
   above.setShape([{ x: 0, y: 0, width: 20, height: 20 }])
   await expect.poll(() => colourAt(350, 250)).toBe('ffcc00')
-  expect(await colourAt(310, 210)).toBe('ff0000')
+  await expect.poll(() => colourAt(310, 210)).toBe('ff0000')
 })
 
 test('windows above others keep their two levels, whichever was raised last', async () => {
