@@ -49,10 +49,12 @@ export class HintWindow {
 
   async updateRemoteControlHint(hint: RemoteControlHint): Promise<void> {
     const { visible, timeout, remoteControlEnabled, bounds, mediaSourceId } = hint
+    const session = this.#sessionScope()
     if (visible) this.open()
     const window = await this.#window
     if (!window) {
-      if (visible) logger.report('Cannot show notification, no bwId')
+      // The end of a session takes its hint along.
+      if (visible && !session?.hasEnded) logger.report('Cannot show notification, no bwId')
       return
     }
     const { scope, bwId, page } = window
