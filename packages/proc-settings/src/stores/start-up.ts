@@ -130,7 +130,7 @@ async function detectLoggedInUser(): Promise<UserProfile | null> {
   return profile
 }
 
-/** A server that drops what it gets, as without its VPN, takes half a minute to fail, and nothing would be on the screen. */
+/** A request to a server behind a VPN that is off takes half a minute to fail. Meanwhile the user sees the splash. */
 function showingSplash<Answer>(request: Promise<Answer>): Promise<Answer> {
   const timer = setTimeout(() => void useNavigation().showWindow(), patienceMs)
   return request.finally(() => clearTimeout(timer))
