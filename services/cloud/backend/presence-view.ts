@@ -1,5 +1,7 @@
+import type { FriendEntry } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
+import * as v from 'valibot'
 import type { CallEntry } from './calls.ts'
-import type { Friendship, Profile, Room } from './records.ts'
+import { type Friendship, type Profile, profileSchema, type Room } from './records.ts'
 
 /** The inputs for computing a user's presence view. */
 export interface PresenceFacts {
@@ -15,12 +17,10 @@ export interface PresenceFacts {
 }
 
 export interface PresenceView {
-  friends: Record<string, Friend>
-  activeOrvelles: Record<string, { users: Face[] }>
+  friends: Record<string, FriendEntry>
+  activeOrvelles: Record<string, { users: Profile[] }>
   calls: { incoming: CallEntry[]; outgoing: CallEntry[] }
 }
-type Friend = ReturnType<typeof buildFriend>
-type Face = ReturnType<typeof faceOf>
 
 /**
  * Computes a user's `user-presence` document: collaborators, occupied rooms and calls. Only the collaborators in
@@ -37,7 +37,7 @@ export function buildPresenceView(
   for (const other of changed) friends[other] = buildFriend(uid, other, facts)
   const active = rooms.flatMap(({ id }) => {
     const users = [...facts.presentIn(id)].filter((other) => other !== uid).map((other) => facts.profileOf(other))
-    return users.length ? [[id, { users: users.map(faceOf) }] as const] : []
+    return users.length ? [[id, { users }] as const] : []
   })
   const { incoming, outgoing } = facts.callsOf(uid)
   const calls = { incoming: incoming.map((entry) => withTrueAddress(entry, facts)), outgoing }
@@ -49,7 +49,7 @@ function withTrueAddress({ call, ...entry }: CallEntry, facts: PresenceFacts): C
   return { ...entry, call: { ...call, caller: { ...call.caller, email: facts.emailOf(call.createdBy) } } }
 }
 
-function buildFriend(uid: string, other: string, facts: PresenceFacts) {
+function buildFriend(uid: string, other: string, facts: PresenceFacts): FriendEntry {
   const { status, requester, lastMet = 0 } = facts.friendship(uid, other)
   const shared = facts.roomsOf(uid).filter(({ members }) => members.includes(other))
   // Friends and members of a common room see a user's status. Only a room's members see its id.
@@ -57,11 +57,10 @@ function buildFriend(uid: string, other: string, facts: PresenceFacts) {
   // A user who invites a stranger by e-mail sees only the address until the stranger accepts.
   const isStranger = !isClose && !lastMet && requester === uid
   const email = facts.emailOf(other) ?? ''
-  const { name, photo } = faceOf(isStranger ? { uid: other } : facts.profileOf(other))
+  const profile = isStranger ? emptyProfile(other) : facts.profileOf(other)
   return {
-    uid: other,
-    name: name || email,
-    photo,
+    ...profile,
+    name: profile.name || email,
     email,
     status: isClose ? statusOf(other, facts) : 'offline',
     fav: { status, ...(requester && { requester }) },
@@ -70,9 +69,9 @@ function buildFriend(uid: string, other: string, facts: PresenceFacts) {
   }
 }
 
-const faceOf = ({ uid, name, photo }: Profile) => ({ uid, name: name ?? null, photo: photo ?? null })
+export const emptyProfile = (uid: string): Profile => v.parse(profileSchema, { uid })
 
-function statusOf(uid: string, facts: PresenceFacts): string {
+function statusOf(uid: string, facts: PresenceFacts): FriendEntry['status'] {
   if (!facts.isOnline(uid)) return 'offline'
   return facts.roomsOf(uid).some(({ id }) => facts.presentIn(id).has(uid)) ? 'in-session' : 'available'
 }

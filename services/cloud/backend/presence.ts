@@ -6,7 +6,7 @@ import type { Realtime } from '../realtime/realtime.ts'
 import type { Tree } from '../realtime/tree.ts'
 import { Calls } from './calls.ts'
 import type { Circle } from './circle.ts'
-import { buildPresenceView, type PresenceFacts, type PresenceView } from './presence-view.ts'
+import { buildPresenceView, emptyProfile, type PresenceFacts, type PresenceView } from './presence-view.ts'
 import { friendshipSchema, profileSchema, roomSchema } from './records.ts'
 import { peopleIn } from './sessions.ts'
 
@@ -38,8 +38,8 @@ export class Presence {
   #follow(documents: Documents, realtime: Realtime): void {
     documents.watch('users', (changes) => {
       for (const { before, after } of changes) {
-        const uid = (after ?? before)!.id
-        if (['uid', 'name', 'photo'].some((field) => before?.data[field] !== after?.data[field])) this.#show(uid)
+        const [was, is] = [before, after].map((user) => user?.as(profileSchema))
+        if (!isDeepStrictEqual(was, is)) this.#show((after ?? before)!.id)
       }
     })
     documents.watch('orvelles', (changes) => {
@@ -96,7 +96,7 @@ export class Presence {
   #gatherFacts(): PresenceFacts {
     const circle = this.#circle
     return {
-      profileOf: remember((uid) => this.#documents.read(`users/${uid}`, profileSchema) ?? { uid }),
+      profileOf: remember((uid) => this.#documents.read(`users/${uid}`, profileSchema) ?? emptyProfile(uid)),
       emailOf: (uid) => this.#accounts.get(uid)?.email,
       isOnline: remember((uid) => isOnline(this.#realtime.get(`users-online/${uid}`))),
       presentIn: remember((room) => peopleIn(this.#realtime.get(`orvelle-sessions/${room}`))),

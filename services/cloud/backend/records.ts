@@ -66,17 +66,24 @@ export const introductionSchema = v.object({ email: emailAddress, inviter: short
 /** A picture within the address itself could take gigabytes to draw. */
 const photoAddress = v.pipe(v.string(), v.maxLength(4000), v.regex(/^(https?:\/\/|$)/))
 
-/** What others see of a profile. The address that they see is the account's, which a user can't write. */
+/**
+ * What others see of a profile: each field here reaches them, and no other does. The address that they see is the
+ * account's, which a user can't write.
+ */
 export const profileSchema = v.object({
   uid: shortText,
-  name: v.nullish(shortText),
-  photo: v.nullish(photoAddress),
+  name: v.nullish(shortText, null),
+  photo: v.nullish(photoAddress, null),
 })
 export type Profile = v.InferOutput<typeof profileSchema>
 
+/** Each has its words in `outbox/mail-text.ts`. */
+const mailTemplate = v.picklist(['email_invite', 'email_invite_new_user', 'email_verification', 'password_reset'])
+export type MailTemplate = v.InferOutput<typeof mailTemplate>
+
 export const mailSchema = v.object({
   to: emailAddress,
-  template: v.object({ name: shortText, data: v.record(shortText, v.pipe(v.string(), v.maxLength(4000))) }),
+  template: v.object({ name: mailTemplate, data: v.record(shortText, v.pipe(v.string(), v.maxLength(4000))) }),
   inviteID: v.optional(shortText),
   /** The address of the account that sends an invitation. The server writes it. */
   sender: v.optional(emailAddress),

@@ -11,7 +11,7 @@ export interface FriendEntry {
   uid: string
   name?: string | null
   email: string
-  photo?: string
+  photo?: string | null
   /** `stale` marks an entry of the last run, shown until a fresh one arrives. */
   status: 'available' | 'in-session' | 'not-available' | 'offline' | 'stale'
   fav: Friendship
