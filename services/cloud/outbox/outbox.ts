@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type Mail, mailSchema } from '../backend/records.ts'
+import { type Mail, mailSchema, type MailTemplate } from '../backend/records.ts'
 import type { Documents } from '../documents/documents.ts'
 
 /** The mails to be sent. They lie beside those that the application writes itself, in the collection `mail`. */
@@ -11,7 +11,7 @@ export class Outbox {
   }
 
   /** `sender` is the address of the account that sends an invitation. */
-  send(to: string, name: string, data: Record<string, string>, sender?: string): void {
+  send(to: string, name: MailTemplate, data: Record<string, string>, sender?: string): void {
     this.#documents.put(`mail/${randomUUID()}`, {
       to,
       template: { name, data },

@@ -74,7 +74,10 @@ test('a mail that the server refuses for now is sent again', async () => {
   const { url } = await startMailServer()
   const states: unknown[] = []
   const documents = {
-    read: () => ({ to: 'later@example.com', template: { name: 'verify_email', data: { link: 'https://team.test' } } }),
+    read: () => ({
+      to: 'later@example.com',
+      template: { name: 'email_verification', data: { link: 'https://team.test' } },
+    }),
     patch: (_path: string, { delivery }: { delivery: { state: string } }) => states.push(delivery.state),
     watch: (_kind: string, listener: (changes: object[]) => void) => {
       listener([{ path: 'mail/1', after: {} }])

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { isOrvelleInviteMail } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
 import * as v from 'valibot'
 import { callSchema, endpointsSchema, mailSchema, profileSchema, roomSchema } from '../backend/records.ts'
 import { isRecord } from '../http/parse.ts'
@@ -105,7 +106,7 @@ export const invitesToOwnRoom: Condition = (request) => {
   if (!verified(request) || !v.is(mailSchema, written)) return false
   const room = find(`invites/${written.inviteID}`)?.orvelle
   return (
-    written.template.name === 'email_invite' &&
+    isOrvelleInviteMail(written) &&
     !written.delivery &&
     typeof room === 'string' &&
     includes(find(`orvelles/${room}`)?.members, uid)
