@@ -88,8 +88,10 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
     await xdotool(bob, 'type', 'wrong')
     await xdotool(bob, 'key', 'ctrl+u', 'dead_acute', 'e')
     await xdotool(bob, 'type', '--delay', 30, 'yZ/@ßÖ')
-    await xdotool(bob, 'key', 'Return')
-    await expect.poll(typed.read).toBe((expected += 'éyZ/@ßÖ\n'))
+    // The grave accent takes Shift, whose release the input method keeps to itself.
+    await xdotool(bob, 'key', 'dead_grave', 'a', 'Return')
+    await expect.poll(typed.read).toBe((expected += 'éyZ/@ßÖà\n'))
+    expect(await heldAt(ann)).toBe(0)
     await inputMethod.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
     await inputMethod.send('Input.insertText', { text: '日本' })
     await xdotool(bob, 'key', 'Return')

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { KeyInputProcessor } from './key-input-processor.ts'
 
-/** Plays "+a" (down), "*a" (repeat), "-a" (up), "input", "compose" and "=text" (end of the composition). */
+/**
+ * Plays "+a" (down), "*a" (repeat), "-a" (up), "~a" (an up that the page isn't told of), "input", "compose" and "=text"
+ * (end of the composition).
+ */
 function play(script: string) {
   const sent: string[] = []
   const suppressed: string[] = []
@@ -13,8 +16,10 @@ function play(script: string) {
   for (const step of script.split(' ')) {
     const [action, key] = [step[0], step.slice(1)]
     if (action === '+') held.add(key)
-    if (action === '-') held.delete(key)
-    const modifiers = { ctrlKey: held.has('Control'), altKey: held.has('Alt'), metaKey: false, shiftKey: false }
+    if (action === '-' || action === '~') held.delete(key)
+    if (action === '~') continue
+    const [ctrlKey, altKey, shiftKey] = [held.has('Control'), held.has('Alt'), held.has('Shift')]
+    const modifiers = { ctrlKey, altKey, shiftKey, metaKey: false }
     const preventDefault = () => void suppressed.push(key)
     const event = { key, code: key, ...modifiers, repeat: action === '*', isComposing, preventDefault }
     if (step === 'input') keys.onBeforeInput({ isComposing })
@@ -35,6 +40,7 @@ test.each([
   ['Alt and a letter', '+Alt +f -f -Alt +h input -h', '+Alt +f -f -Alt +h -h'],
   ['Alt released before its letter', '+Alt +f -Alt -f +h input -h', '+Alt +f -Alt -f +h -h'],
   ['a dead key', '+Dead -Dead', '-Dead'],
+  ['an accent typed with Shift', '+Shift +Dead compose ~Shift -Dead +e =è -e', '+Shift -Shift +(è) -(è)'],
   ['a composition', '+n compose input -n +Enter =日😀 -Enter', '+(日) +(😀) -(日) -(😀)'],
   ['a cancelled composition', 'compose +Escape = -Escape', '-Escape'],
   ['text put in without a key', 'compose =😀 +a input -a', '+(😀) +a -(😀) -a'],

@@ -1,7 +1,10 @@
 import type { KeyInput } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 
 type KeyEvent = Omit<KeyInput, 'isComposed'> & Pick<KeyboardEvent, 'repeat' | 'isComposing' | 'preventDefault'>
+type Modifiers = Pick<KeyInput, 'shiftKey' | 'ctrlKey' | 'altKey' | 'metaKey'>
 type SendKey = (name: 'onkeydown' | 'onkeyup', key: KeyInput) => void
+
+const modifierFlags = { Shift: 'shiftKey', Control: 'ctrlKey', Alt: 'altKey', Meta: 'metaKey' } as const
 
 /** Keys that only steer an input method. */
 const ignoredKeys = new Set([
@@ -33,14 +36,23 @@ export class KeyInputProcessor {
   #pendingKeyDowns: KeyInput[] = []
   /** Composed characters whose releases go out with the next key release. */
   readonly #composed: KeyInput[] = []
-  /** The codes of the keys whose press was sent and whose release wasn't. */
-  readonly #pressed = new Set<string>()
+  /** The keys whose press was sent and whose release wasn't, by code. */
+  readonly #pressed = new Map<string, KeyInput>()
 
   constructor(send: SendKey) {
     this.#send = send
   }
 
+  /** An input method keeps the release of Shift to itself while a dead key waits for its letter. */
+  releaseMissedModifiers(down: Modifiers): void {
+    for (const key of this.#pressed.values()) {
+      const flag = modifierFlags[key.key as keyof typeof modifierFlags]
+      if (flag && !down[flag] && this.#pressed.delete(key.code)) this.#send('onkeyup', { ...key, [flag]: false })
+    }
+  }
+
   onKeyDown(event: KeyEvent): void {
+    this.releaseMissedModifiers(event)
     if (event.isComposing || ignoredKeys.has(event.key)) return
     const isCommand = [...event.key].length > 1 || event.ctrlKey || event.metaKey
     // The key is meant for the shared window: it must not move the focus here or trigger a menu shortcut.
@@ -82,7 +94,7 @@ export class KeyInputProcessor {
   }
 
   #press(key: KeyInput): void {
-    this.#pressed.add(key.code)
+    this.#pressed.set(key.code, key)
     this.#send('onkeydown', key)
   }
 }
