@@ -79,7 +79,7 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
   await terminal.chooseMode('Control')
   await terminal.click(0.5, 0.5)
 
-  // Bob's layout has keys for é and ß; the Chinese characters come from an input method.
+  // Bob's layout has keys for é and ß, and xdotool borrows one for ñ; the Chinese characters come from an input method.
   execFileSync('setxkbmap', ['-display', bob.application.display, 'de'])
   const inputMethod = await terminal.page.context().newCDPSession(terminal.page)
   let expected = ''
@@ -87,10 +87,10 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
     execFileSync('setxkbmap', ['-display', ann.application.display, layout])
     await xdotool(bob, 'type', 'wrong')
     await xdotool(bob, 'key', 'ctrl+u', 'dead_acute', 'e')
-    await xdotool(bob, 'type', '--delay', 30, 'yZ/@ßÖ')
+    await xdotool(bob, 'type', '--delay', 30, 'yZ/@ßÖñ')
     // The grave accent takes Shift, whose release the input method keeps to itself.
     await xdotool(bob, 'key', 'dead_grave', 'a', 'Return')
-    await expect.poll(typed.read).toBe((expected += 'éyZ/@ßÖà\n'))
+    await expect.poll(typed.read).toBe((expected += 'éyZ/@ßÖñà\n'))
     expect(await heldAt(ann)).toBe(0)
     await inputMethod.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
     await inputMethod.send('Input.insertText', { text: '日本' })

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { KeyInputProcessor } from './key-input-processor.ts'
 
 /**
- * Plays "+a" (down), "*a" (repeat), "-a" (up), "~a" (an up that the page isn't told of), "input", "compose" and "=text"
- * (end of the composition).
+ * Plays "+a" (down), "*a" (repeat), "-a" (up), "~a" (an up that the page isn't told of), "input" with its text, "compose"
+ * and "=text" (end of the composition).
  */
 function play(script: string) {
   const sent: string[] = []
@@ -22,7 +22,7 @@ function play(script: string) {
     const modifiers = { ctrlKey, altKey, shiftKey, metaKey: false }
     const preventDefault = () => void suppressed.push(key)
     const event = { key, code: key, ...modifiers, repeat: action === '*', isComposing, preventDefault }
-    if (step === 'input') keys.onBeforeInput({ isComposing })
+    if (action === 'i') keys.onBeforeInput({ isComposing, data: step.slice('input'.length) || null })
     else if (step === 'compose') keys.onCompositionStart()
     else if (action === '=') keys.onCompositionEnd({ data: key })
     else if (action === '-') keys.onKeyUp(event)
@@ -43,6 +43,7 @@ test.each([
   ['an accent typed with Shift', '+Shift +Dead compose ~Shift -Dead +e =è -e', '+Shift -Shift +(è) -(è)'],
   ['a composition', '+n compose input -n +Enter =日😀 -Enter', '+(日) +(😀) -(日) -(😀)'],
   ['a cancelled composition', 'compose +Escape = -Escape', '-Escape'],
+  ['a key that only its text tells', '+\0 inputñ -\0', '+ñ -\0'],
   ['text put in without a key', 'compose =😀 +a input -a', '+(😀) +a -(😀) -a'],
 ])('%s', (_name, script, expected) => {
   expect(play(script).sent).toBe(expected)

@@ -6,6 +6,8 @@ type SendKey = (name: 'onkeydown' | 'onkeyup', key: KeyInput) => void
 
 const modifierFlags = { Shift: 'shiftKey', Control: 'ctrlKey', Alt: 'altKey', Meta: 'metaKey' } as const
 
+const unknownKey = '\0'
+
 /** Keys that only steer an input method. */
 const ignoredKeys = new Set([
   'AllCandidates',
@@ -62,9 +64,9 @@ export class KeyInputProcessor {
     else this.#pendingKeyDowns.push(keyInput(event))
   }
 
-  onBeforeInput({ isComposing }: Pick<InputEvent, 'isComposing'>): void {
+  onBeforeInput({ isComposing, data }: Pick<InputEvent, 'isComposing' | 'data'>): void {
     if (isComposing) this.#pendingKeyDowns.shift()
-    else this.#pressOldest()
+    else this.#pressOldest(data)
   }
 
   onCompositionStart(): void {
@@ -88,9 +90,10 @@ export class KeyInputProcessor {
     if (wasPressed || composed.length === 0) this.#send('onkeyup', keyInput(event))
   }
 
-  #pressOldest(): void {
+  #pressOldest(text?: string | null): void {
     const key = this.#pendingKeyDowns.shift()
-    if (key) this.#press(key)
+    // A program that types for the user borrows a key of which the page knows only the text.
+    if (key) this.#press(key.key === unknownKey && text ? { ...key, key: text } : key)
   }
 
   #press(key: KeyInput): void {
