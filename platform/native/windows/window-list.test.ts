@@ -44,3 +44,23 @@ test("follows other programs' windows and menus, and asks again only about what 
   const [before] = await list.read()
   expect((await list.read())[0]).toBe(before)
 })
+
+test('a tool tip that names no window belongs to the one under the pointer', async () => {
+  const { display, stop } = await startVirtualDisplay()
+  onTestFinished(stop)
+  const x = await XDisplay.open(display)
+  const list = new WindowList(x)
+  const open = (left: number, overrideRedirect: number) => {
+    const id = x.client.AllocID()
+    x.client.CreateWindow(id, x.root, left, 100, 300, 200, 0, 0, 0, 0, { overrideRedirect })
+    if (overrideRedirect) x.setNumbers(id, '_NET_WM_WINDOW_TYPE', 'ATOM', [x.atom('_NET_WM_WINDOW_TYPE_TOOLTIP')])
+    x.client.MapWindow(id)
+    return id
+  }
+  const window = open(0, 0)
+  await expect.poll(() => list.read()).toMatchObject([{ id: window, isVisible: true }])
+  const { x: left, y: top } = (await list.read())[0]!.bounds
+  execFileSync('xdotool', ['mousemove', `${left + 5}`, `${top + 5}`], { env: { ...process.env, DISPLAY: display } })
+  const toolTip = open(left + 100, 1)
+  await expect.poll(() => list.read()).toMatchObject([{ id: toolTip, parent: window }, { id: window }])
+})

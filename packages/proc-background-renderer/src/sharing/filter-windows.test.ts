@@ -6,11 +6,32 @@ import { isKeptWindow, isPublishedWindow } from './window-exclusion.ts'
 
 const shared = makeWindow(1, { pid: 7 })
 const menu = { level: 101, mainWindow: false }
+const beside = { pid: 7, x: 401 }
 const idsOf = (windows: readonly WindowData[]) => windows.map(({ id }) => id)
 
 test.for<[string, Partial<WindowData>[], { along: number[]; shareable: number[] }]>([
   ['a menu of its program', [{ ...menu, pid: 7 }], { along: [2], shareable: [1] }],
   ['a menu of another program', [menu], { along: [], shareable: [1] }],
+  ["its program's notification in the corner", [{ ...menu, pid: 7, x: 900 }], { along: [], shareable: [1] }],
+  [
+    "a menu's menu beside it",
+    [
+      { ...menu, pid: 7 },
+      { ...menu, pid: 7, x: 400 },
+    ],
+    { along: [2, 3], shareable: [1] },
+  ],
+  ['the tool tip of a window beside it', [beside, { ...menu, pid: 7, parent: 2 }], { along: [], shareable: [2, 1] }],
+  [
+    'the menus of a window in front of it',
+    [
+      { ...beside, order: 0 },
+      { ...menu, pid: 7, x: 300 },
+      { ...menu, pid: 7 },
+    ],
+    { along: [], shareable: [1, 2] },
+  ],
+  ["another window's dialog", [beside, { pid: 7, parent: 2, mainWindow: false }], { along: [], shareable: [2, 1] }],
   ['another main window of its program', [{ pid: 7 }], { along: [], shareable: [2, 1] }],
   ['a tool window of its program', [{ pid: 7, mainWindow: false }], { along: [2], shareable: [2, 1] }],
   ["a dialog's dialog, of other programs", [{ parent: 1 }, { parent: 2 }], { along: [2, 3], shareable: [1] }],

@@ -9,8 +9,8 @@ import {
 import { POPUP_WINDOW_LEVEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { normalizePoint } from '@orvelle/lib-surfaces/points.ts'
-import { overlapFraction, pictureOf, rectContainsRect, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
-import { minBy } from 'es-toolkit'
+import { overlapsRect, pictureOf, rectContainsRect, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { minBy, partition } from 'es-toolkit'
 
 /** Sorts the windows into those that can be shared, those that are, and those that are captured along with them. */
 export function filterWindows(listed: readonly WindowData[], selection: ReadonlySet<number>): FilteredWindows {
@@ -27,8 +27,10 @@ export function filterWindows(listed: readonly WindowData[], selection: Readonly
 }
 
 /** Whether the picture of the shared window shows the other one too. */
-export const isCapturedWith = (window: WindowData, shared: WindowData, windows: readonly WindowData[]) =>
-  isExtraOf(window, shared) || descendsFrom(window, shared.id, windows)
+export function isCapturedWith(window: WindowData, shared: WindowData, windows: readonly WindowData[]): boolean {
+  const owner = ownerOf(window, windows)
+  return owner ? owner.id === shared.id || descendsFrom(owner, shared.id, windows) : isToolWindowOf(window, shared)
+}
 
 /** A shared terminal travels as text, so its window is never captured. */
 export const isTerminal = ({ surfaceType }: WindowData) => surfaceType === SurfaceType.TERMINAL
@@ -38,20 +40,29 @@ function withMenus(window: WindowData, windows: readonly WindowData[]): WindowDa
   if (!window.visible || window.mainShareBox || isTerminal(window)) return window
   const picture = pictureOf(window)
   const open = windows
-    .filter((menu) => isPopup(menu) && menu.visible && isMenuOf(menu, window, windows))
+    .filter((menu) => isPopup(menu) && menu.visible && isCapturedWith(menu, window, windows))
     .sort((a, b) => b.order - a.order)
   const first = open.findIndex((menu) => !rectContainsRect(picture, toRect(menu)))
   return first < 0 ? window : { ...window, menus: open.slice(first).map((menu) => placeIn(picture, menu)) }
 }
 
-/** A menu that doesn't name its window belongs to the frontmost one of its program. */
-function isMenuOf(menu: WindowData, window: WindowData, windows: readonly WindowData[]): boolean {
-  const ofProgram = windows.filter(
-    (other) => other.pid === menu.pid && other.pid > 0 && other.visible && !isPopup(other),
-  )
-  const owner = windows.find(({ id }) => id === menu.parent) ?? minBy(ofProgram, ({ order }) => order)
-  return owner !== undefined && (owner === window || descendsFrom(owner, window.id, windows))
+/**
+ * The window that this one belongs to. Many programs don't say whose their pop-ups are: those that touch each other
+ * belong to the frontmost window that they touch. A notification in the screen's corner belongs to none.
+ */
+function ownerOf(window: WindowData, windows: readonly WindowData[]): WindowData | undefined {
+  const findNamed = ({ parent }: WindowData) => windows.find((other) => other.id === parent && !isPopup(other))
+  if (!isPopup(window)) return findNamed(window)
+  const ofProgram = windows.filter(({ pid, visible }) => pid === window.pid && pid > 0 && visible)
+  const [popups, others] = partition(ofProgram, isPopup)
+  const group = [window]
+  for (const member of group) group.push(...popups.filter((popup) => touches(popup, member) && !group.includes(popup)))
+  const named = group.map(findNamed).find((owner) => owner !== undefined)
+  const touched = others.filter((other) => group.some((popup) => touches(popup, other)))
+  return named ?? minBy(touched, ({ order }) => order)
 }
+
+const touches = (a: WindowData, b: WindowData) => overlapsRect(toRect(a), toRect(b))
 
 function placeIn(picture: Bounds, { id, x, y, w, h }: WindowData): SurfaceMenu {
   const corner = { x: x - picture.x, y: y - picture.y }
@@ -63,9 +74,6 @@ const isPopup = ({ level }: WindowData) => level === POPUP_WINDOW_LEVEL
 const isStandard = ({ subrole, fullscreen }: WindowData) =>
   subrole === WindowSubrole.STANDARD_WINDOW || (subrole === WindowSubrole.UNKNOWN_WINDOW && fullscreen)
 
-/** A menu, tool window or the like of the same program. Windows of unknown processes have nothing in common. */
-function isExtraOf(window: WindowData, shared: WindowData): boolean {
-  if (window.pid === 0 || window.pid !== shared.pid) return false
-  if (isPopup(window) && window.visible && overlapFraction(toRect(window), toRect(shared)) > 0) return true
-  return !window.fullscreen && !window.mainWindow
-}
+/** Windows of unknown processes have nothing in common. */
+const isToolWindowOf = (window: WindowData, { pid }: WindowData) =>
+  pid > 0 && window.pid === pid && !isPopup(window) && !window.fullscreen && !window.mainWindow
