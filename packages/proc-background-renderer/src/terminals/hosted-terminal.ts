@@ -1,10 +1,13 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
+import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import type { TerminalSize } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { logger, logVerbose } from './logger.ts'
 import type { TerminalPage } from './terminal-window.ts'
 
 const snapshotIntervalMs = 5000
+/** In characters. A link of 500 kbit/s carries this for good, and who pages through a file stays below it. */
+const outputLimit = { burst: 250_000, perSecond: 50_000 }
 
 export const initialTerminalSize: TerminalSize = { width: 800, height: 600, cols: 87, rows: 31 }
 
@@ -22,6 +25,9 @@ export class HostedTerminal {
   readonly #deps: HostedTerminalDeps
   #isShared = false
   #hasDroppedOutput = false
+  readonly #output = new TokenBucket(outputLimit.burst, outputLimit.perSecond)
+  /** Whether the guests get no output until the next snapshot, as there was too much of it. */
+  #isFlooded = false
   /** How many snapshots have gone out, and how many chunks of output since the last one. */
   #generation = 0
   #sequenceNumber = 0
@@ -74,6 +80,12 @@ export class HostedTerminal {
       this.#hasDroppedOutput = true
       return
     }
+    if (iframe) this.#isFlooded = false
+    else if (!this.#isFlooded && !this.#output.take(data.length)) {
+      this.#isFlooded = true
+      this.requestSnapshot()
+    }
+    if (this.#isFlooded) return
     if (iframe) this.#generation++
     this.#sequenceNumber = iframe ? 0 : this.#sequenceNumber + 1
     const numbered = { uid: this.uid, generation: this.#generation, sequenceNumber: this.#sequenceNumber }

@@ -106,6 +106,25 @@ test('frames are numbered and the terminal is listed while it is shared, and a p
   expect(told()).toEqual(['get-iframe-data'])
 })
 
+test('of a flood the guests get the beginning, then a snapshot every few seconds and what follows each', async () => {
+  const { frames } = await hostTerminal()
+  const flood = () => {
+    for (let count = 0; count < 1000; count++) report('pty-data', 'x'.repeat(30_000))
+    return frames.splice(0).length
+  }
+  expect(flood()).toBe(8)
+  expect(told()).toEqual(['get-iframe-data'])
+  await pass(1000)
+  expect(flood()).toBe(0)
+  report('iframe-data', { data: 'screen', size })
+  report('pty-data', 'a')
+  expect(frames.splice(0)).toEqual(['1.0 screen', '1.1 a'])
+  expect(flood()).toBeGreaterThan(0)
+  expect(told()).toEqual([])
+  await pass(4000)
+  expect(told()).toEqual(['get-iframe-data'])
+})
+
 test('keystrokes reach the shell only while it is shared and remote control is on', async () => {
   const { shares, type, wid } = await hostTerminal()
   type('allowed')
