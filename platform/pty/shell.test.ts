@@ -89,15 +89,16 @@ test('holds a flood up until the output is acknowledged, and loses none of it', 
 })
 
 test.each([
-  ['a hang-up', '', (shell: Shell) => shell.hangUp()],
-  ['a hang-up that it ignores', "trap '' HUP;", (shell: Shell) => shell.hangUp()],
-  ['its own exit', '', (shell: Shell) => shell.write('exit\r')],
-])('ends with its jobs at %s', async (_case, preparation, end) => {
+  ['with its jobs at a hang-up', '', (shell: Shell) => shell.hangUp(), false],
+  ['with its jobs at a hang-up that it ignores', "trap '' HUP;", (shell: Shell) => shell.hangUp(), false],
+  ["without its jobs at the user's exit", '', (shell: Shell) => shell.write('exit\r'), true],
+])('ends %s', async (_case, preparation, end, jobOutlasts) => {
   const { shell, seen, printed } = startShell()
   shell.write(`${preparation} sleep 100 & echo job=$!\r`)
   await printed(/job=\d+\r/)
   const job = /job=(\d+)/.exec(seen.output)![1]!
   expect(isRunning(job)).toBe(true)
   end(shell)
-  await expect.poll(() => seen.hasExited && !isRunning(job)).toBe(true)
+  await expect.poll(() => seen.hasExited && isRunning(job) === jobOutlasts).toBe(true)
+  if (jobOutlasts) process.kill(Number(job))
 })

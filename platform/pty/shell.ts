@@ -49,7 +49,6 @@ export class Shell {
     this.#pty.onExit(() => {
       this.#hasExited = true
       clearTimeout(this.#killTimer)
-      signalSession(this.#pty.pid, 'SIGHUP')
       listener.onExit()
     })
   }
