@@ -93,6 +93,14 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
     this.#replace(undefined)
   }
 
+  /** Ends what the members can't see without the capture. A terminal travels as text. */
+  unshareCaptured(): void {
+    for (const { wid, type } of this.entries) if (type !== SurfaceType.TERMINAL) this.#windowIds.delete(wid)
+    this.#vanished.clear()
+    this.#display = undefined
+    this.#update()
+  }
+
   #replace(display: OrvelleDisplay | undefined): void {
     if (this.#windowIds.size > 0) logger.info('Unsharing all windows', { windowCount: this.#windowIds.size })
     this.#windowIds.clear()

@@ -116,13 +116,13 @@ describe('the capture', () => {
     expect(vi.getTimerCount()).toBe(0)
   })
 
-  test('ends the share that it can not carry, and tells the user', async () => {
-    const { sharing, conferences, shares, calls } = await startSession([makeWindow(1)])
+  test('ends the share that it can not carry, which a terminal outlasts, and tells the user', async () => {
+    const { sharing, conferences, shares, calls } = await startSession([makeWindow(1), makeWindow(terminalId)])
     vi.spyOn(conferences, 'shareWindows').mockRejectedValueOnce(new Error('no desktop track'))
-    await sharing.startSharingWindow(1)
-    expect(shares.entries).toHaveLength(1)
-    expect(await calls()).toEqual(['started', 'stopped', 'failure shown', nothing])
-    expect(shares.entries).toEqual([])
+    await sharing.requestToShare({ sharedWindows: [1, terminalId] })
+    expect(shares.entries).toHaveLength(2)
+    expect(await calls()).toEqual(['started', 'failure shown', nothing])
+    expect(shares.entries).toEqual([{ wid: terminalId, type: 'terminal' }])
   })
 
   test('gets a picture of a minimized window, which comes back to the screen', async () => {

@@ -18,7 +18,7 @@ const retryDelayMs = 1000
 const noWindows: WindowShareRequest = { sharedWindows: [], implicitlyCapturedWindows: [], pairshellWindows: [] }
 
 export interface StreamerDeps {
-  shares: Pick<LocalShares, 'filteredWindows' | 'unshareAll'> & Emits<LocalSharesEvents>
+  shares: Pick<LocalShares, 'filteredWindows' | 'unshareCaptured'> & Emits<LocalSharesEvents>
   conferences: Pick<JitsiFacade, 'shareWindows' | 'shareDisplay' | 'unshareDisplay'>
   remoteControl(): Pick<OrvelleNativeRemoteControl, 'sharingStarted' | 'sharingStopped'>
   showsDisplayBorder(): Promise<boolean>
@@ -115,10 +115,10 @@ export class Streamer {
       .add(() => this.#request(capture, former))
       .catch((error: unknown) => {
         logger.report('Failed to update the capture', error)
-        // Nobody sees the share, so it mustn't look like one here. Terminals do without the capture.
+        // Nobody sees the share, so it mustn't look like one here.
         const isCapturing = capture?.display ?? capture?.windows.sharedWindows.length
         if (!isCapturing || capture !== this.#capture || this.#scope.hasEnded) return
-        this.#deps.shares.unshareAll()
+        this.#deps.shares.unshareCaptured()
         this.#deps.showFailure()
       })
   }
