@@ -59,7 +59,12 @@ test.for([
   const addresses = new BrowserAddresses(onFound)
   expect(addresses.of((await find())!)).toBeUndefined()
   addresses.follow([id])
-  if (isTold) return void (await expect.poll(async () => addresses.of((await find())!)).toBe(page))
+  if (isTold) {
+    await expect.poll(async () => addresses.of((await find())!)).toBe(page)
+    const renamed = { ...(await find())!, title: 'A page without an address' }
+    expect(addresses.of(renamed)).toBe(page)
+    return void (await expect.poll(() => addresses.of(renamed)).toBeUndefined())
+  }
   expect(addresses.of((await find())!)).toBeUndefined()
   await sleep(3000) // An answer would have come by then.
   expect(addresses.of((await find())!)).toBeUndefined()

@@ -3,6 +3,7 @@ import { Scope } from '@orvelle/lib-base/scope.ts'
 import { WindowSubrole } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { type NativeWindowData, windowListChannels } from '@orvelle/lib-ipc/contracts/window-list.ts'
 import { POPUP_WINDOW_LEVEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { toWindowRecord } from '@orvelle/lib-surfaces/rectangles.ts'
 import { BrowserAddresses } from '@orvelle/native/browsers/browser-addresses.ts'
 import type { ListedWindow } from '@orvelle/native/windows/describe-window.ts'
@@ -11,6 +12,8 @@ import { WindowList } from '@orvelle/native/windows/window-list.ts'
 import { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import type { WindowStep } from '../windows/kinds/window-steps.ts'
+
+const logger = rootLogger.namespace('window-data')
 
 /** A menu must reach the viewers at once, while a window that is dragged reports every pixel. */
 const noticeIntervalsMs = { restacked: 30, changed: 200 }
@@ -24,7 +27,10 @@ export const serveWindowList: WindowStep = ({ window }) => {
     const scope = new Scope()
     return { scope, list: openWindowList(scope, () => webContents.send(windowListChannels.changed)) }
   }
-  const addresses = new BrowserAddresses(() => webContents.send(windowListChannels.changed))
+  const addresses = new BrowserAddresses((lookUp) => {
+    logger.info('Browser URL lookup stats', { ...lookUp })
+    webContents.send(windowListChannels.changed)
+  })
   const stop = () => {
     watch?.scope.end()
     watch = undefined

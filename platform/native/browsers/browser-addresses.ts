@@ -14,16 +14,22 @@ interface Known {
   address?: string
 }
 
+/** Says why a window has an address or none. The time is in milliseconds, the length -1 without an address. */
+export interface AddressLookUp extends Record<'wid' | 'lookUpTime' | 'urlLength' | 'lookUpCount', number> {
+  /** Whether the user has accessibility off. */
+  blocked: boolean
+}
+
 /** The web addresses that some windows show. A question takes a moment, so the answer is there for a later call. */
 export class BrowserAddresses {
-  readonly #onFound: () => void
+  readonly #onChange: (lookUp: AddressLookUp) => void
   /** By window id. */
   readonly #known = new Map<number, Known>()
   readonly #questions = new SerialTaskQueue()
   #wanted: ReadonlySet<number> = new Set()
 
-  constructor(onFound: () => void) {
-    this.#onFound = onFound
+  constructor(onChange: (lookUp: AddressLookUp) => void) {
+    this.#onChange = onChange
   }
 
   /** Asks about these windows alone, as far as they are browsers. */
@@ -32,33 +38,37 @@ export class BrowserAddresses {
     for (const id of this.#known.keys()) if (!this.#wanted.has(id)) this.#known.delete(id)
   }
 
-  /** The last known address. A new title means that the window shows another page. */
+  /** The last known address. A new title can mean another page, whose address replaces the former one once it is known. */
   of({ id, pid, title, executable }: ListedWindow): string | undefined {
     if (!this.#wanted.has(id) || !browsers.test(executable)) return undefined
     const known = this.#known.get(id)
     const now = performance.now()
     if (known?.title === title && (known.address || now - known.askedAt < repeatMs)) return known.address
-    const asked: Known = { title, askedAt: now }
+    const asked: Known = { title, askedAt: now, address: known?.address }
     this.#known.set(id, asked)
     void this.#questions.add(async () => {
       if (this.#known.get(id) !== asked) return
-      asked.address = await askBrowser(pid, title)
-      if (asked.address && this.#known.get(id) === asked) this.#onFound()
+      const { address, blocked = false } = await askBrowser(pid, title)
+      const isNews = !known || address !== asked.address
+      asked.address = address
+      if (!isNews || this.#known.get(id) !== asked) return
+      const [lookUpTime, urlLength] = [Math.round(performance.now() - now), address?.length ?? -1]
+      this.#onChange({ wid: id, lookUpTime, urlLength, blocked, lookUpCount: this.#known.size })
     })
-    return undefined
+    return asked.address
   }
 }
 
 /** A browser that is busy or doesn't answer is one without an address. */
-async function askBrowser(pid: number, title: string): Promise<string | undefined> {
+async function askBrowser(pid: number, title: string): Promise<{ address?: string; blocked?: boolean }> {
   const opening = AccessibleBrowsers.open()
+  const asking = opening.then(async (open) =>
+    open ? { address: await open.addressOf(pid, title) } : { blocked: true },
+  )
   try {
-    return await withTimeout(
-      opening.then((open) => open?.addressOf(pid, title)),
-      limitMs,
-    )
+    return await withTimeout(asking, limitMs)
   } catch {
-    return undefined
+    return {}
   } finally {
     void opening.then(
       (open) => open?.close(),
