@@ -245,6 +245,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     page: 'remote-control-notification',
     options: ['bounds', 'zoom'],
     settings: () => ({ ...toast(), alwaysOnTop: false, hasShadow: false }),
+    beforeLoad: [clickThrough],
     afterLoad: [zoomed],
   },
 }

@@ -39,19 +39,26 @@ export class RemoteControlHints {
     if (surface === this.#tracked) return
     if (this.#tracked) this.#hide()
     this.#tracked = surface
-    if (surface.mode !== WindowMode.DRAW) this.#show(surface)
+    if (surface.mode !== WindowMode.DRAW) this.show(surface)
   }
 
   /** The user may have switched the focused window with the keyboard, while the pointer is elsewhere. */
   modeChanged(surface: HintedSurface): void {
     if (surface !== this.#tracked && !surface.window?.isFocused) return
     if (surface.mode === WindowMode.DRAW) this.#hide()
-    else this.#show(surface)
+    else this.show(surface)
   }
 
-  /** The sharer doesn't allow the mode that the user has chosen. */
-  modeRefused(surface: HintedSurface): void {
-    this.#show(surface)
+  show({ mode, window }: HintedSurface): void {
+    const remoteControlEnabled = mode === WindowMode.CONTROL
+    this.#surroundings.updateHint({
+      id: window?.nativeId ?? 0,
+      mediaSourceId: window?.mediaSourceId,
+      remoteControlEnabled,
+      bounds: window?.bounds ?? null,
+      visible: true,
+      timeout: remoteControlEnabled ? controlHintMs : viewHintMs,
+    })
   }
 
   onMousePositionChanged(point: Point): void {
@@ -66,18 +73,6 @@ export class RemoteControlHints {
     if (surface !== this.#tracked) return
     this.#tracked = undefined
     this.#hide()
-  }
-
-  #show({ mode, window }: HintedSurface): void {
-    const remoteControlEnabled = mode === WindowMode.CONTROL
-    this.#surroundings.updateHint({
-      id: window?.nativeId ?? 0,
-      mediaSourceId: window?.mediaSourceId,
-      remoteControlEnabled,
-      bounds: window?.bounds ?? null,
-      visible: true,
-      timeout: remoteControlEnabled ? controlHintMs : viewHintMs,
-    })
   }
 
   #hide(): void {

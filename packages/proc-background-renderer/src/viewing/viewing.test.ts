@@ -199,6 +199,20 @@ describe('surfaces', () => {
       { id: nativeId, remoteControlEnabled: true },
     ])
   })
+
+  test('a switch on the handle of a window shows the hint, also when its sharer refuses', async () => {
+    const { share } = join('ann')
+    await share([makeWindow(7)])
+    const { nativeId } = windowOf('ann:window:7')
+    viewing.setModeOfWindow(nativeId!, 'view')
+    viewing.setModeOfWindow(nativeId!, 'draw')
+    viewing.setModeOfWindow(nativeId!, 'control')
+    await share([makeWindow(7)], { remoteControlEnabled: false })
+    viewing.setModeOfWindow(nativeId!, 'control')
+    expect(hints).toMatchObject(
+      [false, true, false].map((remoteControlEnabled) => ({ id: nativeId, remoteControlEnabled })),
+    )
+  })
 })
 
 describe('input', () => {

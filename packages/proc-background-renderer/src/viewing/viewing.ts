@@ -107,8 +107,10 @@ export class Viewing {
     const surface = this.surfaces.getWindow(nativeWindowId)
     if (!surface) return
     const { deviceId } = surface.sharer
-    if (this.modes.getSupportedModes(deviceId).includes(mode)) this.modes.setMode(deviceId, surface.canonicalId, mode)
-    else this.hints.modeRefused(surface)
+    const isAllowed = this.modes.getSupportedModes(deviceId).includes(mode)
+    if (isAllowed) this.modes.setMode(deviceId, surface.canonicalId, mode)
+    // The switch may lie on a handle, which gives its window neither the pointer nor the focus.
+    if (!isAllowed || mode !== WindowMode.DRAW) this.hints.show(surface)
   }
 
   getRemoteSharedWindows(): RemoteWindowInfo[] {
