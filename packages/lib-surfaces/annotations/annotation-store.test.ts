@@ -34,6 +34,22 @@ test('a repeated stroke or point is merged once, and a point never leaves a gap'
   expect(store.getDrawings()).toEqual([{ ...stroke(0), path: [at(0), at(3), at(2)] }])
 })
 
+test("an author who never rests loses the oldest strokes, and nobody else's", () => {
+  const store = new AnnotationStore()
+  const path = Array(100).fill(at(0))
+  store.integrateRemoteDrawing(stroke(0, 'cy'))
+  for (let clock = 0; clock < 1000; clock++) store.integrateRemoteDrawing({ ...stroke(clock), path })
+  store.integrateRemotePoint(point(999, 100, 1))
+
+  const clocksOf = (author: string) =>
+    store
+      .getDrawings()
+      .filter(({ authorId }) => authorId === author)
+      .map(({ clock }) => clock)
+  expect(clocksOf('bob')).toEqual(Array.from({ length: 99 }, (_, index) => 901 + index))
+  expect(clocksOf('cy')).toEqual([0])
+})
+
 test("an author's strokes expire together once that author rests", () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -3,10 +3,19 @@ import type { Drawing, DrawingPointUpdate } from '@orvelle/lib-ipc/contracts/typ
 import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 
-const logger = rootLogger.namespace('annotations')
+/** Members can cause its lines at any rate. */
+const logger = rootLogger.namespace('annotations').oncePerSecond()
 
 /** A clock from here on doesn't raise ours, so that our own strokes stay in the range that members accept. */
 const clockLimit = 2 ** 30
+
+/**
+ * The overlays draw every point anew at each frame, until its author rests. This is some minutes of drawing without a
+ * pause; then the author's oldest strokes go.
+ */
+const maxPointsOfAuthor = 10_000
+/** A dot costs nearly as much as a short stroke. */
+const leastPointsOfStroke = 20
 
 /** The broadcast channel on which the background process hands every stroke and point to the overlays. */
 export const annotationsChannel = 'annotations'
@@ -63,13 +72,24 @@ export class AnnotationStore extends DelegatingEventEmitter<AnnotationEvents> {
   #add(drawing: Drawing, message: string): void {
     const id = getDrawingId(drawing.clock, drawing.authorId)
     this.#drawings.set(id, drawing)
+    this.#limit(drawing.authorId)
     logger.info(message, { id })
     this.emit('change', { type: 'NEW_DRAWING', payload: drawing })
   }
 
   #setPoint({ path }: Drawing, update: DrawingPointUpdate): void {
     path[Math.min(update.pointId, path.length)] = update.point
+    this.#limit(update.authorId)
     this.emit('change', { type: 'NEW_POINT', payload: update })
+  }
+
+  #limit(authorId: string): void {
+    let pointCount = 0
+    for (const [id, drawing] of [...this.#drawings].reverse()) {
+      if (drawing.authorId !== authorId) continue
+      pointCount += Math.max(drawing.path.length, leastPointsOfStroke)
+      if (pointCount > maxPointsOfAuthor) this.#drawings.delete(id)
+    }
   }
 }
 
