@@ -1,10 +1,12 @@
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { type SurfaceType, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
+import { throttle } from 'es-toolkit'
 import type { Peer } from '../peers/peer.ts'
 import { hasUsableSize, remoteRecords } from './remote-records.ts'
 import type { SurfaceRegistry } from './surface-registry.ts'
@@ -13,7 +15,11 @@ import { Surface, type SurfaceContext } from './surface.ts'
 import type { WindowFollowing } from './window-following.ts'
 
 const logger = rootLogger.namespace('remote-window-controller')
+const memberLogger = logger.oncePerSecond()
 const openRetries = 3
+/** Far more than anybody shares and stops sharing. Each costs a process here, and a message to several others. */
+const newSurfacesLimit = { burst: 100, perSecond: 2 }
+const updateIntervalMs = 50
 
 export interface RemoteSurfacesContext extends SurfaceContext {
   peer: Peer
@@ -30,17 +36,22 @@ export interface RemoteSurfacesContext extends SurfaceContext {
 
 /** Mirrors what one member shares: opens, updates and closes a surface for each record of its bounds messages. */
 export class RemoteSurfaces {
+  /** Of messages that come faster than anybody sees a difference, only the newest counts. */
+  readonly onBounds: (message: PeerMessage<'WINDOW_BOUNDS_EVENT'>) => void
   readonly #context: RemoteSurfacesContext
   readonly #sharer: SessionUser
   /** By canonical id, for as long as the member shares the surface. */
   readonly #failedOpens = new Map<string, number>()
   /** One window at a time, or a member who keeps naming new windows could start any number of processes. */
   readonly #openings = new SerialTaskQueue()
+  readonly #allowance = new TokenBucket(newSurfacesLimit.burst, newSurfacesLimit.perSecond)
   #isSuspended = false
 
   constructor(context: RemoteSurfacesContext) {
     this.#context = context
     this.#sharer = context.peer.user
+    const { signal } = context.peer.scope
+    this.onBounds = throttle((message) => this.#update(message), updateIntervalMs, { signal })
   }
 
   get remoteWindows(): Surface[] {
@@ -52,7 +63,26 @@ export class RemoteSurfaces {
     return this.remoteWindows.some(({ window }) => window) ? 'all' : 'none'
   }
 
-  onBounds(message: PeerMessage<'WINDOW_BOUNDS_EVENT'>): void {
+  /** Raises the pair windows, stacked as they are here or as on the sharer's desktop. */
+  async bringToTop(inRemoteOrder = false): Promise<void> {
+    this.#selectTrack()
+    logger.info('Bringing remote windows to top', { inRemoteOrder })
+    const orderOf = (surface: Surface) => (inRemoteOrder ? surface.remoteOrder : this.#context.localOrder(surface))
+    for (const { window } of this.remoteWindows.sort((a, b) => orderOf(b) - orderOf(a))) await window?.raise()
+  }
+
+  /** Hides the member's pair windows, also those that open later. */
+  deactivateStream(): void {
+    this.#isSuspended = true
+    for (const { window } of this.remoteWindows) void window?.hide()
+  }
+
+  activateStream(): void {
+    this.#isSuspended = false
+    for (const { window } of this.remoteWindows) void window?.show()
+  }
+
+  #update(message: PeerMessage<'WINDOW_BOUNDS_EVENT'>): void {
     const { peer, modes, following } = this.#context
     const { VIEW, CONTROL, DRAW } = WindowMode
     if (!message.locked) {
@@ -76,30 +106,15 @@ export class RemoteSurfaces {
     following.onUpdated(this.#sharer)
   }
 
-  /** Raises the pair windows, stacked as they are here or as on the sharer's desktop. */
-  async bringToTop(inRemoteOrder = false): Promise<void> {
-    this.#selectTrack()
-    logger.info('Bringing remote windows to top', { inRemoteOrder })
-    const orderOf = (surface: Surface) => (inRemoteOrder ? surface.remoteOrder : this.#context.localOrder(surface))
-    for (const { window } of this.remoteWindows.sort((a, b) => orderOf(b) - orderOf(a))) await window?.raise()
-  }
-
-  /** Hides the member's pair windows, also those that open later. */
-  deactivateStream(): void {
-    this.#isSuspended = true
-    for (const { window } of this.remoteWindows) void window?.hide()
-  }
-
-  activateStream(): void {
-    this.#isSuspended = false
-    for (const { window } of this.remoteWindows) void window?.show()
-  }
-
   async #open(record: WindowData, sharerRunsWindows: boolean): Promise<void> {
     const { views, following, display, onChange } = this.#context
     const { id: wid, canonicalId, surfaceType } = record
     const failures = this.#failedOpens.get(canonicalId) ?? 0
     if (failures > openRetries) return
+    if (!this.#allowance.take(1)) {
+      memberLogger.warn('Dropped a window of a member who shares too many new ones', { jid: this.#sharer.jid, wid })
+      return
+    }
 
     logger.info('Creating remote window', { wid, surfaceType })
     const surface = this.#create(record)

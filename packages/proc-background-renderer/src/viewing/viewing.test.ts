@@ -77,7 +77,7 @@ function join(name: string) {
     const { bounds } = display(1, 0)
     const usual = { remoteControlEnabled: true, locked: false, bounds, sourceMetaData: { platform: 'macos' } } as const
     surfaces.onBounds({ event: 'WINDOW_BOUNDS_EVENT', positions, ...usual, ...fields })
-    return pass()
+    return pass(50) // Faster ones count as one.
   }
   return { user, sent, drawings, clipboard, surfaces, share }
 }
@@ -125,6 +125,15 @@ describe('surfaces', () => {
     await pass()
     const places = viewing.surfaces.all.map(({ bounds }) => [bounds!.x, bounds!.y].join())
     expect(places.sort()).toEqual(['10,10', '130,130', '50,50', '90,90'])
+  })
+
+  test('a member who names ever new windows opens no more than anybody shares', async () => {
+    const created = vi.spyOn(desktop.windows, 'set')
+    const ann = join('ann')
+    for (let first = 0; first < 240; first += 24) {
+      await ann.share(Array.from({ length: 24 }, (_, index) => makeWindow(first + index)))
+    }
+    expect(created).toHaveBeenCalledTimes(100)
   })
 
   test.each([
