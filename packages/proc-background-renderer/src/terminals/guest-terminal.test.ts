@@ -68,18 +68,20 @@ test('a request leaves after one second although frames keep going missing, and 
   expect(sent).toEqual([request])
 })
 
-test('no frame overtakes one that waits for the window, also when the fit fails', async () => {
+test('frames are shown at once in their grid, and the window follows the latest size, also after a failure', async () => {
   const { shown, fitWindow, receive } = openTerminal()
   const fit = Promise.withResolvers<void>()
-  fitWindow.mockReturnValue(fit.promise)
-  const wider = { ...size, width: 900, cols: 98 }
-  receive(1, 0, { iframe: true, data: 'screen', size: wider })
-  receive(1, 1, { data: 'more', size: wider })
-  receive(1, 2, { data: 'unsized', size: undefined })
+  fitWindow.mockReturnValueOnce(fit.promise)
+  const [wide, wider, widest] = [900, 1000, 1100].map((width) => ({ ...size, width }))
+  receive(1, 0, { iframe: true, data: 'screen', size: wide })
   await pass()
-  expect(shown).toEqual(['resize-pty'])
+  receive(1, 1, { data: 'more', size: wider })
+  receive(1, 2, { data: 'last', size: widest })
+  expect(shown).toEqual(['resize-pty', 'clear-pty', 'screen', 'resize-pty', 'more', 'resize-pty', 'last'])
   fit.reject(new Error('No display'))
   await pass()
-  expect(shown).toEqual(['resize-pty', 'clear-pty', 'screen', 'more', 'unsized'])
-  expect(fitWindow).toHaveBeenCalledExactlyOnceWith(size, wider)
+  expect(fitWindow.mock.calls).toEqual([
+    [size, wide],
+    [wide, widest],
+  ])
 })

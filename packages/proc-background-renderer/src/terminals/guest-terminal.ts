@@ -25,9 +25,11 @@ interface GuestTerminalDeps {
 export class GuestTerminal {
   readonly #scope: Scope
   readonly #deps: GuestTerminalDeps
-  /** A frame with a new size waits for the window, and later frames must not overtake it. */
-  readonly #queue = new SerialTaskQueue()
+  readonly #fits = new SerialTaskQueue()
+  #isFitWaiting = false
   #size: TerminalSize
+  /** The size that the window was last fitted to. */
+  #fittedSize: TerminalSize
   #accepted: FrameNumbers = { generation: 0, sequenceNumber: 0 }
   #isRequestPending = false
 
@@ -35,7 +37,7 @@ export class GuestTerminal {
     const { uid, page, host } = deps
     this.#scope = scope
     this.#deps = deps
-    this.#size = deps.size
+    this.#size = this.#fittedSize = deps.size
     scope.add(page.listen('input-data', (data) => host.send({ event: 'PAIRSHELL_USER_INPUT_EVENT', uid, data })))
     scope.add(page.listen('output-skipped', () => this.#requestSnapshot()))
     this.#requestSnapshot()
@@ -43,22 +45,27 @@ export class GuestTerminal {
 
   receive(frame: Frame): void {
     if (frame.size) this.resize(frame.size)
-    this.#inTurn(() => this.#render(frame))
+    this.#render(frame)
   }
 
   resize(size: TerminalSize): void {
-    this.#inTurn(() => {
-      const former = this.#size
-      if (isEqual(size, former)) return
-      this.#size = size
-      this.#deps.page.send('resize-pty', size)
-      return this.#deps.fitWindow(former, size)
-    })
+    if (isEqual(size, this.#size)) return
+    this.#size = size
+    this.#deps.page.send('resize-pty', size)
+    this.fitWindow()
   }
 
-  /** The user has moved or resized the window, perhaps onto another display. */
-  refit(): void {
-    this.#inTurn(() => this.#deps.fitWindow(this.#size, this.#size))
+  /** For a new size, and when the user has moved or resized the window. Sizes that come meanwhile share one fit. */
+  fitWindow(): void {
+    if (this.#isFitWaiting) return
+    this.#isFitWaiting = true
+    const fitting = this.#fits.add(() => {
+      this.#isFitWaiting = false
+      const former = this.#fittedSize
+      this.#fittedSize = this.#size
+      return this.#scope.hasEnded ? undefined : this.#deps.fitWindow(former, this.#size)
+    })
+    logger.errorIfFails("Failed to fit a terminal's window", fitting)
   }
 
   #render({ uid, data, iframe, generation, sequenceNumber }: Frame): void {
@@ -94,13 +101,6 @@ export class GuestTerminal {
       logger.info('Requesting initial iFrame data from host', { uid })
       host.send({ event: DataChannelEvent.PAIRSHELL_IFRAME_REQUEST_EVENT, uid })
     })
-  }
-
-  #inTurn(step: () => unknown): void {
-    logger.errorIfFails(
-      'Failed to update a terminal',
-      this.#queue.add(() => this.#scope.hasEnded || step()),
-    )
   }
 }
 

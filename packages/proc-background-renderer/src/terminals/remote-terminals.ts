@@ -29,7 +29,7 @@ export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
     })
     terminals.set(uid, terminal)
     scope.add(() => terminals.delete(uid))
-    scope.on(window, 'done-moving', () => terminal.refit())
+    scope.on(window, 'done-moving', () => terminal.fitWindow())
     return { window, showsHints: true, getWorkArea: (bounds) => belowTitleBar(bounds, window.zoomFactor) }
   }
 
