@@ -24,9 +24,10 @@ test('a display takes the place of the windows, at its logical size', () => {
   ])
 })
 
-test('a member can open only so many windows, and none of an absurd shape', () => {
+test('a member can open only so many windows, those in front, and none of an absurd shape', () => {
   const positions = Array.from({ length: 100 }, (_, id) => makeWindow(id))
-  expect(remoteRecords({ positions, locked: false }, { sharer: 'ann', local: 'me' })).toHaveLength(24)
+  const records = remoteRecords({ positions, locked: false }, { sharer: 'ann', local: 'me' })
+  expect(records.map(({ id }) => id)).toEqual(positions.slice(76).map(({ id }) => id))
   const sizes = [
     { w: 60, h: 900 },
     { w: 1, h: 900 },

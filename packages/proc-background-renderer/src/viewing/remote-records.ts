@@ -5,7 +5,7 @@ import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
 type Shared = Pick<PeerMessage<'WINDOW_BOUNDS_EVENT'>, 'positions' | 'sharedDisplay' | 'locked'>
 type Devices = { sharer: string; local: string }
 
-/** Each record opens a window with a process of its own. */
+/** Each record opens a window with a process of its own. The sharer lists them from back to front. */
 const maxSurfaces = 24
 /** A pair window keeps the shape of its picture, so a sliver would leave no room for its bar. */
 const aspectRatios = { min: 1 / 16, max: 100 }
@@ -16,7 +16,7 @@ export function remoteRecords({ positions, sharedDisplay, locked }: Shared, devi
   const records = sharedDisplay ? [{ ...sharedDisplay, surfaceType: SurfaceType.DISPLAY }] : positions
   return records
     .filter(({ removed }) => !removed)
-    .slice(0, maxSurfaces)
+    .slice(-maxSurfaces)
     .map((record) => {
       const scale = record.scaleFactor || 1
       return { ...record, w: record.w / scale, h: record.h / scale, canonicalId: ownCanonicalId(record, devices) }
