@@ -47,6 +47,8 @@ test.each([
   ['lines that are being drawn', ['\x1b(0lqq'], 'qqk'],
   ['a cursor left of a full line', ['\x1b[3;1H123456789012\x1b[2;4H'], 'x'],
   ['a sequence that is cut twice', ['a\x1b[3', '1;4'], '2mb'],
+  ['a picture that is cut twice', ['a\x1bPq#0', '~'.repeat(5000)], '#1~\x1b\\b'],
+  ['a long copy that is cut', [`a\x1b]52;c;${'QUJD'.repeat(2000)}`], 'QUJD\x07b'],
 ])('a guest who starts from a snapshot of %s goes on like the host', async (_case, chunks, later) => {
   expect(await screenAfter((await snapshotAfter(...chunks)) + later)).toEqual(
     await screenAfter(chunks.join('') + later),

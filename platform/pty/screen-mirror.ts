@@ -9,9 +9,10 @@ export interface Grid {
 
 /** The emulator lets other work run between two pieces, never within one. */
 const pieceLength = 1000
-/** The start of a control sequence, a title or a choice of character set, at the very end of a string. */
+/** At the very end of the output, the start of a control sequence, a title, a picture or a choice of character set. */
 // eslint-disable-next-line no-control-regex
-const unfinishedSequence = /\x1b(\[[0-?]*[ -/]*|\][^\x07\x1b]{0,4096}|[ -/]*)$/
+const unfinishedSequence = /\x1b(\[[0-?]*[ -/]*|\][^\x07\x1b]*|[PX^_][^\x1b]*|[ -/]*)$/
+const longestSequence = 4096
 
 /** An emulator without a window, which knows what the shell's screen shows. Its answers to queries go nowhere. */
 export class ScreenMirror {
@@ -31,7 +32,9 @@ export class ScreenMirror {
       this.#terminal.write(text.slice(start, start + pieceLength))
     }
     this.#inTurn(() => {
-      this.#unfinished = unfinishedSequence.exec(this.#unfinished + text)?.[0] ?? ''
+      const [sequence = ''] = unfinishedSequence.exec(this.#unfinished + text) ?? []
+      // The introducer is enough for an emulator to skip the rest of a picture or a long copy.
+      this.#unfinished = sequence.length > longestSequence ? sequence.slice(0, 2) : sequence
       onTaken()
     })
   }
