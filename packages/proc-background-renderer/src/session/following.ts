@@ -45,7 +45,7 @@ export class Following {
     }
     if (this.isFollowing(user)) return logger.info('Already following user')
     // With the tag, a member's repeated request replaces their earlier one.
-    const options = { body: `${user.name} requested you to follow them`, tag: user.jid }
+    const options = { body: `${user.name ?? 'A member'} requested you to follow them`, tag: user.jid }
     const notification = new Notification('Follow Request', options)
     const close = scope.add(() => notification.close())
     notification.addEventListener('click', () => {

@@ -64,7 +64,7 @@ export class WindowFollowing {
     if (surface.surfaceType === SurfaceType.DISPLAY || surface.mode === WindowMode.DRAW) return
     this.#followed.clearFollowing()
     logger.info('Follow mode: stopped following', { deviceId: user.deviceId })
-    new Notification('Follow mode stopped', { body: `No longer following ${user.name}` })
+    new Notification('Follow mode stopped', { body: `No longer following ${user.name ?? 'a member'}` })
   }
 
   #frontmostOf({ deviceId }: SessionUser): Surface | undefined {
