@@ -11,7 +11,6 @@ export async function fitGuestWindow(window: PairWindow, from: Size, to: Size): 
   const bounds = await window.readBounds()
   if (!bounds) return
   const display = await screen.getDisplayNearestPoint({ x: bounds.x, y: bounds.y })
-  window.zoomFactor = display.scaleFactor
   const placement = terminalPlacement(display, to)
   const target = placement.adjustSize(bounds, to.width / from.width)
   const change = Math.max(Math.abs(target.width - bounds.width), Math.abs(target.height - bounds.height))

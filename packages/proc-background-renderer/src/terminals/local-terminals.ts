@@ -6,12 +6,10 @@ import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { PeerHandlers, PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { belowTitleBar } from '@orvelle/lib-surfaces/terminal-frame.ts'
-import { windows } from '../clients.ts'
 import type { Peer } from '../peers/peer.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
 import type { Sharing } from '../sharing/sharing.ts'
 import type { WindowReader } from '../sharing/window-reader.ts'
-import type { PairWindow } from '../viewing/pair-window.ts'
 import { HostedTerminal, initialTerminalSize } from './hosted-terminal.ts'
 import { logger, memberLogger } from './logger.ts'
 import { openTerminalWindow } from './terminal-window.ts'
@@ -32,7 +30,7 @@ interface LocalTerminalsDeps {
 export class LocalTerminals {
   readonly #deps: LocalTerminalsDeps
   /** By native window id. */
-  readonly #hosted = new Map<number, { terminal: HostedTerminal; window: PairWindow }>()
+  readonly #hosted = new Map<number, HostedTerminal>()
   #windows = new Scope()
 
   constructor(deps: LocalTerminalsDeps) {
@@ -58,13 +56,12 @@ export class LocalTerminals {
   }
 
   stopSharingAllPairshells(): void {
-    for (const [wid, { terminal }] of this.#hosted) if (terminal.isShared) this.#deps.sharing.stopSharingWindow(wid)
+    for (const [wid, terminal] of this.#hosted) if (terminal.isShared) this.#deps.sharing.stopSharingWindow(wid)
   }
 
   /** Undefined for any window but a hosted terminal's. */
   workAreaOf(nativeId: number, bounds: Bounds): Bounds | undefined {
-    const window = this.#hosted.get(nativeId)?.window
-    return window && belowTitleBar(bounds, window.zoomFactor)
+    return this.#hosted.has(nativeId) ? belowTitleBar(bounds, this.#deps.screenBounds.display.scaleFactor) : undefined
   }
 
   /** Keeps the member informed of the terminals' sizes, and takes their requests and keystrokes. */
@@ -89,7 +86,7 @@ export class LocalTerminals {
   }
 
   get #shared(): HostedTerminal[] {
-    return [...this.#hosted.values()].map(({ terminal }) => terminal).filter(({ isShared }) => isShared)
+    return [...this.#hosted.values()].filter(({ isShared }) => isShared)
   }
 
   /** Resolves to the native id of the shown window. */
@@ -98,7 +95,7 @@ export class LocalTerminals {
     const request = { display: screenBounds.display, size: initialTerminalSize, host }
     const { window, nativeId, page, uid } = await openTerminalWindow(scope, request)
     const terminal = new HostedTerminal(scope, { uid, page, broadcast: (frame) => this.#broadcast(frame) })
-    this.#hosted.set(nativeId, { terminal, window })
+    this.#hosted.set(nativeId, terminal)
     scope.add(reader.addTerminal(nativeId))
     scope.add(() => {
       if (terminal.isShared) sharing.stopSharingWindow(nativeId)
@@ -107,8 +104,6 @@ export class LocalTerminals {
     scope.on(shares, 'shared-windows', ({ sharedWindows }) =>
       terminal.setShared(sharedWindows.some(({ id }) => id === nativeId)),
     )
-    const { bwId } = window.ids
-    scope.on(windows, `zoom-changed-${bwId}`, async () => (window.zoomFactor = await windows.getZoom(bwId)))
     await scope.wait(window.show())
     return nativeId
   }

@@ -31,6 +31,7 @@ export class PairWindow extends DelegatingEventEmitter<PairWindowEvents> {
   isFocused = false
   readonly #scope: Scope
   #cancelRest: (() => void) | undefined
+  #watching: Promise<void> | undefined
 
   /** Takes over a window that is being created hidden. Rejects, and closes it, if the scope ends meanwhile. */
   static async adopt(scope: Scope, creating: Promise<WindowIds>, zoomFactor: number): Promise<PairWindow> {
@@ -54,8 +55,12 @@ export class PairWindow extends DelegatingEventEmitter<PairWindowEvents> {
     return this.#cancelRest !== undefined
   }
 
-  /** Starts the events. Call it once: each call makes the main process send them once more. */
-  async watch(): Promise<void> {
+  /** Starts the events. The main process would send them once more for each subscription. */
+  watch(): Promise<void> {
+    return (this.#watching ??= this.#startEvents())
+  }
+
+  async #startEvents(): Promise<void> {
     const { bwId } = this.ids
     const scope = this.#scope
     scope.on(windows, `focus-${bwId}`, () => this.#setFocused(true))
