@@ -35,6 +35,7 @@ export function windowTiles(sources: readonly DesktopCaptureSource[], offered: r
       logger.warn('No matching window in window data', { nativeWindowId, windowId: source.id })
       return []
     }
+    logger.info('Shareable window', { windowId: source.id, windowOwner: window.owner })
     return { id: window.id, name: nameOf(window, source), picture: source.thumbnailDataURL }
   })
 }

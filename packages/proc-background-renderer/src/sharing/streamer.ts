@@ -62,6 +62,7 @@ export class Streamer {
   resume(): void {
     if (!this.#isSuspended) return
     logger.info('Unsuspending orvelle streamer')
+    logger.info('Reactivating stream')
     this.#isSuspended = false
     this.#update()
   }
@@ -111,6 +112,13 @@ export class Streamer {
     const former = this.#capture
     if (isEqual(capture, former)) return
     this.#capture = capture
+    if (capture?.windows) {
+      logger.info('Updating shared windows', {
+        currentWindowCount: former?.windows?.sharedWindows.length ?? 0,
+        newWindowCount: capture.windows.sharedWindows.length,
+        refreshSharing: !former && this.#retryCount > 0,
+      })
+    }
     this.#requests
       .add(() => this.#request(capture, former))
       .catch((error: unknown) => {

@@ -108,6 +108,10 @@ export class WindowReader extends DelegatingEventEmitter<{ windowsChanged: [] }>
 
   #deliver(windows: WindowData[]): void {
     this.allLocalWindows = windows
+    for (const wid of this.#terminals) {
+      if (windows.some(({ id }) => id === wid)) continue
+      logger.warn('Could not find windowData for terminal. It should show up on a subsequent update.', { wid })
+    }
     this.emit('windowsChanged')
   }
 }

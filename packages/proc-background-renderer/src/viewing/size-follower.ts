@@ -8,7 +8,7 @@ import { screen, windows } from '../clients.ts'
 import { followRemoteSize, maximizedBounds, pairWindowPlacement, shownSizeOf, userScaleOf } from './pair-window-size.ts'
 import type { PairWindow } from './pair-window.ts'
 
-const logger = rootLogger.namespace('shared-window')
+const logger = rootLogger.namespace('shared-window').oncePerSecond()
 
 interface Start {
   /** The bounds that the window was created with, for that remote size. */
@@ -69,7 +69,7 @@ export class SizeFollower {
   }
 
   async #fit(): Promise<void> {
-    if (this.#window.isMoving) return
+    if (this.#window.isMoving) return logger.info('Ignoring position/size change because the window is being moved.')
     const bounds = await this.#window.readBounds()
     if (!bounds) return
     const display = await screen.getDisplayNearestPoint({ x: bounds.x, y: bounds.y })

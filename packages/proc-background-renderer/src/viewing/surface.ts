@@ -17,6 +17,7 @@ import { type InputContext, SurfaceInput } from './surface-input.ts'
 import type { OpenView, SurfaceView } from './surface-view.ts'
 
 const logger = rootLogger.namespace('shared-window')
+const memberLogger = logger.oncePerSecond()
 /** Input this soon after opening was aimed at whatever the window now covers. */
 const inputDelayMs = 1000
 
@@ -116,6 +117,7 @@ export class Surface implements RemoteSurface {
 
   update(record: WindowData): void {
     this.#record = record
+    if (!this.view) memberLogger.warn('Ignoring attempt to update bounds. Window is not initialized yet.')
     this.view?.update?.(record)
   }
 
