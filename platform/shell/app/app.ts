@@ -110,11 +110,11 @@ class App extends EventEmitter {
   }
 
   setAsDefaultProtocolClient(scheme: string, program = process.execPath, args = process.argv.slice(1, 2)): boolean {
-    return this.#setSchemeHandler(scheme, [program, ...args].map(lastingPath))
+    return setSchemeHandler(scheme, [program, ...args].map(lastingPath))
   }
 
   removeAsDefaultProtocolClient(scheme: string): boolean {
-    return this.#setSchemeHandler(scheme, undefined)
+    return setSchemeHandler(scheme, undefined)
   }
 
   getAppMetrics(): ProcessMetric[] {
@@ -203,16 +203,6 @@ class App extends EventEmitter {
       process.once('exit', () => spawn(...withoutOpenFiles(program!, words), { detached: true, stdio: 'inherit' }))
     }
     process.exit(code)
-  }
-
-  #setSchemeHandler(scheme: string, command: string[] | undefined): boolean {
-    try {
-      setSchemeHandler(scheme, command)
-      return true
-    } catch (error) {
-      console.warn(`The scheme ${scheme} could not be registered`, error)
-      return false
-    }
   }
 }
 

@@ -4,16 +4,32 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 
-test("a write that fails half-way leaves the user's default applications as they were", () => {
+/** Registers the program in a process of its own, whose files can't grow beyond a kilobyte, as if the disk were full. */
+function register(folder: string, program: string) {
+  const script = `import { setSchemeHandler } from '${path.join(import.meta.dirname, 'scheme-handler.ts')}'
+    console.log(setSchemeHandler('ov', [${JSON.stringify(program)}, 'start.ts']))`
+  const desktop = { XDG_CURRENT_DESKTOP: 'X-Generic', DISPLAY: ':0', BROWSER: 'true' }
+  const env = { PATH: process.env.PATH, XDG_CONFIG_HOME: folder, XDG_DATA_HOME: folder, ...desktop }
+  const words = ['-c', 'ulimit -f 2; exec "$@"', 'sh', process.execPath, '--input-type=module', '--eval', script]
+  return { env, answer: spawnSync('sh', words, { env, encoding: 'utf8' }).stdout.trim() }
+}
+
+test('a link reaches the program also where xdg-open reads the desktop entry itself', () => {
+  using folder = mkdtempDisposableSync(path.join(tmpdir(), 'scheme-'))
+  const program = path.join(folder.path, 'orvelle')
+  writeFileSync(program, `#!/bin/sh\necho "$@"`, { mode: 0o700 })
+  const { env, answer } = register(folder.path, program)
+  expect(answer).toBe('true')
+  expect(spawnSync('xdg-open', ['ov://join?x=1'], { env, encoding: 'utf8' }).stdout).toBe('start.ts ov://join?x=1\n')
+})
+
+test("default applications that can't be written stay as they were, and the menu has the application", () => {
   using folder = mkdtempDisposableSync(path.join(tmpdir(), 'scheme-'))
   const file = path.join(folder.path, 'mimeapps.list')
   const list = `[Default Applications]\n${'text/html=browser.desktop\n'.repeat(100)}`
   writeFileSync(file, list)
-  const script = `import { setSchemeHandler } from '${path.join(import.meta.dirname, 'scheme-handler.ts')}'
-    setSchemeHandler('ov', ['/orvelle'])`
-  const env = { PATH: process.env.PATH, XDG_CONFIG_HOME: folder.path, XDG_DATA_HOME: folder.path }
-  // No file may grow beyond a kilobyte, as if the disk were full.
-  const words = ['-c', 'ulimit -f 2; exec "$@"', 'sh', process.execPath, '--input-type=module', '--eval', script]
-  expect(spawnSync('sh', words, { env }).status).not.toBe(0)
+  expect(register(folder.path, '/home/a b/orvelle').answer).toBe('false')
   expect(readFileSync(file, 'utf8')).toBe(list)
+  const entry = readFileSync(path.join(folder.path, 'applications/orvelle.desktop'), 'utf8')
+  expect(entry).toContain('Exec="/home/a b/orvelle" start.ts %u')
 })

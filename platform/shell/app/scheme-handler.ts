@@ -9,27 +9,46 @@ const icon = lastingPath(path.join(import.meta.dirname, 'icon.svg'))
 /** The types of all schemes that this run has registered. */
 const mimeTypes = new Set<string>()
 
-/** Registers the command as the desktop's handler of a URL scheme. Without a command, removes the handler. */
-export function setSchemeHandler(scheme: string, command: readonly string[] | undefined): void {
+/** Characters that the format of desktop entries allows only between quotes. */
+const reserved = /[\s"'\\<>~|&;$*?#()`]/
+
+/**
+ * Registers the command as the desktop's handler of a URL scheme, and lists the application in the desktop's menu.
+ * Without a command, removes the handler. Returns whether it could, since the desktop's lists may be read-only.
+ */
+export function setSchemeHandler(scheme: string, command: readonly string[] | undefined): boolean {
   const mimeType = `x-scheme-handler/${scheme}`
   if (command) mimeTypes.add(mimeType)
   else mimeTypes.delete(mimeType)
   const configFile = path.join(process.env.XDG_CONFIG_HOME || path.join(homedir(), '.config'), 'mimeapps.list')
-  writeIfNew(configFile, (before) => withDefaultHandler(before, mimeType, command && entryName))
-  if (!command) return
+  try {
+    if (command) writeDesktopEntry(command)
+    writeIfNew(configFile, (before) => withDefaultHandler(before, mimeType, command && entryName))
+    return true
+  } catch (error) {
+    console.warn(`Links with ${scheme}:// can't be registered: ${(error as Error).message}`)
+    return false
+  }
+}
+
+function writeDesktopEntry(command: readonly string[]): void {
   const applications = path.join(process.env.XDG_DATA_HOME || path.join(homedir(), '.local/share'), 'applications')
-  const quoted = command.map((word) => `"${word.replace(/["`$\\]/g, '\\$&')}"`).join(' ')
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
     'Name=Orvelle',
     `Icon=${icon}`,
     'Categories=Network;VideoConference;',
-    `Exec=${quoted} %u`,
+    `Exec=${command.map(quoteIfNeeded).join(' ')} %u`,
     `MimeType=${[...mimeTypes].join(';')};`,
     'StartupWMClass=Orvelle',
   ]
   writeIfNew(path.join(applications, entryName), () => `${entry.join('\n')}\n`)
+}
+
+/** Where `xdg-open` reads the entry itself, it takes quotes for a part of the file's name. */
+function quoteIfNeeded(word: string): string {
+  return reserved.test(word) ? `"${word.replace(/["`$\\]/g, '\\$&')}"` : word
 }
 
 function writeIfNew(file: string, change: (before: string) => string): void {
