@@ -189,6 +189,15 @@ test('a call goes on without overlays that fail', async () => {
   expect([session.leaveSession.mock.calls.length, kinds()]).toEqual([0, ['gallery', 'settings']])
 })
 
+test('an update server that never answers holds a join up for two seconds', async () => {
+  pages.didForcedUpdateOccur.mockReturnValue(new Promise(() => {}))
+  void start()
+  await vi.advanceTimersByTimeAsync(1900)
+  expect(kinds()).toEqual(['settings'])
+  await vi.advanceTimersByTimeAsync(200)
+  expect(kinds()).toEqual(inSession)
+})
+
 test('a forced update opens nothing', async () => {
   pages.didForcedUpdateOccur.mockResolvedValue(true)
   await start()

@@ -10,7 +10,7 @@ import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
-import { noop } from 'es-toolkit'
+import { delay, noop } from 'es-toolkit'
 import type { Dialogs } from './dialogs.ts'
 import type { MainMenuWindow } from './main-menu-window.ts'
 import type { OverlayWindows } from './overlay-windows.ts'
@@ -23,6 +23,8 @@ const logger = rootLogger.namespace('connection-watcher')
 const showDelayMs = 500
 const failedConnectDelayMs = 800
 const leaveLimitMs = 5000
+/** An update server that doesn't answer holds no join up. */
+const versionCheckLimitMs = 2000
 /** A session window that works has begun to leave long before. */
 const leaveBeginLimitMs = 10_000
 
@@ -138,7 +140,8 @@ export class SessionWindows {
     scope.add(resolve)
     this.#stay = { orvelleId: start.orvelle.id, scope, closing }
     try {
-      if (await scope.wait(Promise.resolve(mainMenu.settings?.didForcedUpdateOccur()))) {
+      const isTooOld = Promise.race([mainMenu.settings?.didForcedUpdateOccur(), delay(versionCheckLimitMs)])
+      if (await scope.wait(isTooOld)) {
         this.#endStay()
         return await mainMenu.show()
       }
