@@ -1,5 +1,3 @@
-import { watch } from 'node:fs'
-import { on } from 'node:events'
 import fs, { type FileHandle } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { logPipeline } from './log-pipeline.ts'
@@ -43,25 +41,27 @@ export class ChromiumLogTail {
       try {
         return await fs.open(this.#path)
       } catch {
-        // Chromium hasn't created the file yet.
-        await sleep(intervalMs, undefined, { signal: this.#end.signal, ref: false })
+        await this.#pause() // Chromium hasn't created the file yet.
       }
     }
   }
 
   async #follow(file: FileHandle): Promise<never> {
-    const { signal } = this.#end
-    const changes = on(watch(this.#path, { signal, persistent: false }), 'change', { signal })
     const decoder = new TextDecoder()
     const buffer = Buffer.alloc(65_536)
     let unfinished = ''
     for (;;) {
       const { bytesRead } = await file.read(buffer)
-      if (bytesRead === 0) await changes.next()
+      if (bytesRead === 0) await this.#pause()
       const lines = (unfinished + decoder.decode(buffer.subarray(0, bytesRead), { stream: true })).split(/\r?\n/)
       unfinished = lines.pop()!
       for (const line of lines) this.#log(line)
     }
+  }
+
+  /** Other programs can hold all file watches that the system gives, so this looks again after a while. */
+  #pause(): Promise<void> {
+    return sleep(intervalMs, undefined, { signal: this.#end.signal, ref: false })
   }
 
   #log(line: string): void {
