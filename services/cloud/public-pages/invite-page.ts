@@ -35,7 +35,7 @@ export class InvitePage {
         room “${room.name}”.
       </p>
       <p><a class="button" href="orvelle://invite/${name}/${id}">Join in Orvelle</a></p>
-      <p>Nothing happens? Then Orvelle isn't installed here.</p>
+      <p>Nothing happens? Then Orvelle isn't installed here. Install it, and come back to click the button again.</p>
       ${this.#releases.howToGet()}`
     sendPage(response, `Join ${room.name}`, content)
     return true
