@@ -40,21 +40,25 @@ export class PictureRelay {
     return [...new Set([...this.#others(), ...this.#viewers])]
   }
 
-  /** `channelAddress` is that of the member's message channel. A server that doesn't know the way refuses the connection. */
-  connect(channelAddress: string): void {
+  /**
+   * `channelAddress` is that of the member's message channel. A server that doesn't know the way refuses the connection.
+   * One that has accepted it before is only out of reach for a while.
+   */
+  connect(channelAddress: string, isKnown = false): void {
     this.#disconnect()
     const address = new URL(channelAddress)
     address.pathname += '/pictures'
     const socket = new WebSocket(address, { perMessageDeflate: false })
     this.#socket = socket
     socket.on('open', () => {
+      isKnown = true
       this.#timer = setInterval(() => socket.ping(), pingMs)
       for (const sharer of this.#watched.keys()) this.#tellShown(sharer, 0)
-      socket.on('close', () => {
-        if (this.#socket !== socket) return
-        clearInterval(this.#timer)
-        this.#timer = setTimeout(() => this.connect(channelAddress), reconnectMs)
-      })
+    })
+    socket.on('close', () => {
+      if (this.#socket !== socket || !isKnown) return
+      clearInterval(this.#timer)
+      this.#timer = setTimeout(() => this.connect(channelAddress, isKnown), reconnectMs)
     })
     socket.on('message', (message: Buffer) => this.#receive(message))
     socket.on('error', ({ message }) => {
