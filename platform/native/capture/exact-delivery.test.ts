@@ -46,6 +46,21 @@ test('a viewer gets pictures without loss on request, and the video while they c
   expect([send(fourth), delivery.isEnough]).toEqual([['Bob'], true])
 })
 
+test('a viewer whose answer got lost is sent a whole picture later, and then every one again', () => {
+  const { delivery, send } = deliverTo('Bob')
+  delivery.noteShown('Bob', 0)
+  expect(send(first)).toEqual(['Bob'])
+  for (let seconds = 0; seconds < 10; seconds++) {
+    vi.advanceTimersByTime(1000)
+    expect([send(first, true), delivery.isEnough]).toEqual([[], false])
+  }
+  vi.advanceTimersByTime(1000)
+  const [whole] = delivery.pack(first, true)
+  expect(new PictureUnpacker().unpack(whole!.packed.buffer)).toMatchObject(first)
+  delivery.noteShown('Bob', first.takenAt)
+  expect([send(second), delivery.isEnough]).toEqual([['Bob'], true])
+})
+
 test('a viewer who asks for whole pictures again and again gets only some', () => {
   const { delivery, send } = deliverTo('Bob')
   const sent = Array.from({ length: 30 }, () => {

@@ -12,6 +12,8 @@ const lateMs = 500
 const hiccupMs = 1500
 /** The video shows a page sooner than a link that loses packets brings one without loss. On a narrow link it takes longer. */
 const slowMs = 1000
+/** A picture or its answer can get lost. Over a narrow link, a large picture takes almost as long. */
+const lostMs = 10_000
 /** Smaller pictures say nothing about the time that a large one takes, and a single one may have met a hiccup. */
 const telltale = { bytes: 40_000, pictures: 2 }
 /** Nobody needs so many whole pictures in a second, and each can be as large as a page. */
@@ -98,6 +100,10 @@ export class ExactDelivery {
     const now = performance.now()
     if (this.#newest !== picture) this.#changedAt = now
     this.#newest = picture
+    for (const { name, askedAt, onTheWay } of this.#viewers) {
+      const isLost = onTheWay.length > 0 && now > onTheWay.at(-1)!.sentAt + lostMs
+      if (isLost) this.#receivers.set(name, { ...newViewer(name, askedAt), keepsUp: false })
+    }
     const due = this.#viewers.filter((viewer) => this.#isDue(viewer, now, mustProve))
     if (due.length === 0) return []
     this.#compare(picture)
