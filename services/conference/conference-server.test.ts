@@ -251,8 +251,29 @@ test('a member can have the server tell a room only so much', async () => {
   for (let count = 0; count < 2000; count++) eve.send(change)
   await sleep(1000)
   const toldOfEve = ann.received.filter(({ attrs }) => attrs.from === `${ann.room}/${eve.place.endpointId}`)
-  // What one read of the socket has brought, some 600 of them, is still handled.
-  expect(toldOfEve.length).toBeLessThan(1000)
+  expect(toldOfEve.length).toBeLessThan(300)
+})
+
+test('a newcomer gets the latest texts of a room, and who enters again and again gets them only so often', async () => {
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  for (let count = 0; count < 30; count++) {
+    ann.send(`<message to="${ann.room}" type="groupchat"><body>${count}${'x'.repeat(50_000)}</body></message>`)
+  }
+  await ann.next(({ children }) => String(children).includes('29x'))
+  const textsOf = (members: TestMember[]) => members.flatMap(({ received }) => received.filter(isText))
+  const isText = ({ name }: { name: string }) => name === 'message'
+  const eves = await Promise.all(
+    Array.from({ length: 5 }, () => TestMember.join(server.place('kitchen', 'Eve'), 'kitchen')),
+  )
+  await expect.poll(() => textsOf([eves[0]!]).length).toBe(19)
+  for (const eve of eves) {
+    const presence = `to="${eve.room}/${eve.place.endpointId}"`
+    for (let count = 0; count < 20; count++)
+      eve.send(`<presence ${presence} type="unavailable"/>`, `<presence ${presence}/>`)
+  }
+  await sleep(1000)
+  expect(textsOf(eves).length).toBeLessThan(300)
 })
 
 test("a member can't keep the others busy with streams that come and go", async () => {

@@ -1,4 +1,4 @@
-import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
+import { TokenBuckets } from '@orvelle/lib-base/token-buckets.ts'
 import { rootLogger } from '../logging/logger.ts'
 
 const logger = rootLogger.namespace('member-limit').oncePerSecond()
@@ -17,27 +17,17 @@ const charactersPerMessage = 16_000
 /** Drops what a member sends beyond any honest use, before it costs more than this look. */
 export class MemberLimit {
   readonly #kind: keyof typeof limits
-  readonly #buckets = new Map<string, TokenBucket>()
+  readonly #buckets: TokenBuckets
 
   constructor(kind: keyof typeof limits) {
     this.#kind = kind
+    this.#buckets = new TokenBuckets(limits[kind].burst, limits[kind].perSecond)
   }
 
   /** The bridge limits the length of what it passes on, so only messages on a direct channel need to tell theirs. */
   allows(senderId: string, length = 0): boolean {
-    const isAllowed = this.#bucketOf(senderId).take(1 + length / charactersPerMessage)
+    const isAllowed = this.#buckets.of(senderId).take(1 + length / charactersPerMessage)
     if (!isAllowed) logger.warn(`Dropped ${this.#kind} of a member who sends too many`, { senderId })
     return isAllowed
-  }
-
-  #bucketOf(senderId: string): TokenBucket {
-    const known = this.#buckets.get(senderId)
-    if (known) return known
-    // Each join has a new id. Those who have left, or are silent, need no bucket.
-    for (const [id, bucket] of this.#buckets) if (bucket.isFull()) this.#buckets.delete(id)
-    const { burst, perSecond } = limits[this.#kind]
-    const bucket = new TokenBucket(burst, perSecond)
-    this.#buckets.set(senderId, bucket)
-    return bucket
   }
 }

@@ -75,9 +75,7 @@ export function focusPresence(domain: string): Element {
 
 /** Names a member's account, which outlasts the endpoint id of one join. */
 export const authorElement = ({ stream }: Member): Element =>
-  element(authorName, { xmlns: namespaces.author, id: stream.access.user.id })
-
-export const authorName = 'occupant-id'
+  element('occupant-id', { xmlns: namespaces.author, id: stream.access.user.id })
 
 export const focusAddress = (domain: string): string => `focus@focus.${domain}`
 

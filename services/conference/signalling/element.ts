@@ -32,6 +32,22 @@ export function element(name: string, attributes: Record<string, unknown> = {}, 
   return made
 }
 
+/** Elements that are written once, however many members get them. */
+class WrittenElements extends Element {
+  readonly #xml: string
+
+  constructor(elements: Element[]) {
+    super('')
+    this.#xml = elements.join('')
+  }
+
+  override write(writer: (xml: string) => void): void {
+    writer(this.#xml)
+  }
+}
+
+export const written = (...elements: Element[]): Element => new WrittenElements(elements)
+
 /** The success response to a request. */
 export const resultOf = (request: Element, ...children: Child[]): Element =>
   element('iq', { type: 'result', id: request.attrs.id, from: request.attrs.to }, ...children)

@@ -19,22 +19,27 @@ const unreadLimit = 32 * 1024 * 1024
  */
 export class GuardedSocket {
   readonly #socket: WebSocket
-  readonly #bucket: TokenBucket
+  readonly #perMessage: number
+  readonly #budget: Pick<TokenBucket, 'spend'>
+  readonly #onMessage: (message: Buffer) => void
+  /** What the socket had already read when the member had to pause. */
+  readonly #waiting: Buffer[] = []
   #pause: NodeJS.Timeout | undefined
 
-  constructor(socket: WebSocket, limits: SendingLimits, onMessage: (message: Buffer) => void) {
+  /** With a `budget`, the member has it in common for several sockets. */
+  constructor(
+    socket: WebSocket,
+    { burst, perSecond, perMessage }: SendingLimits,
+    onMessage: (message: Buffer) => void,
+    budget: Pick<TokenBucket, 'spend'> = new TokenBucket(burst, perSecond),
+  ) {
     this.#socket = socket
-    this.#bucket = new TokenBucket(limits.burst, limits.perSecond)
+    this.#perMessage = perMessage
+    this.#budget = budget
+    this.#onMessage = onMessage
     socket.on('message', (data: Buffer) => {
-      // After our `close` the other side may go on sending for half a minute, if it doesn't agree.
-      if (socket.readyState !== socket.OPEN) return
-      this.charge(limits.perMessage + data.length)
-      try {
-        onMessage(data)
-      } catch (error) {
-        console.error("A member's message could not be handled:", error)
-        socket.terminate()
-      }
+      this.#waiting.push(data)
+      this.#handleWaiting()
     })
     socket.on('close', () => clearTimeout(this.#pause))
     socket.on('error', () => socket.terminate()) // a frame that is too long or broken
@@ -42,11 +47,15 @@ export class GuardedSocket {
 
   /** Counts what the member has sent, or made us send to others. It is read again when it has paid for that. */
   charge(amount: number): void {
-    const wait = this.#bucket.spend(amount)
+    const wait = this.#budget.spend(amount)
     if (wait === 0) return
     this.#socket.pause()
     clearTimeout(this.#pause)
-    this.#pause = setTimeout(() => this.#socket.resume(), wait)
+    this.#pause = setTimeout(() => {
+      this.#pause = undefined
+      this.#socket.resume()
+      this.#handleWaiting()
+    }, wait)
   }
 
   send(message: string | Buffer): void {
@@ -68,5 +77,20 @@ export class GuardedSocket {
   /** Closes without a closing handshake, since the other side may be frozen. */
   terminate(): void {
     this.#socket.terminate()
+  }
+
+  #handleWaiting(): void {
+    // After our `close` the other side may go on sending for half a minute, if it doesn't agree.
+    while (!this.#pause && this.#socket.readyState === this.#socket.OPEN) {
+      const message = this.#waiting.shift()
+      if (!message) return
+      this.charge(this.#perMessage + message.length)
+      try {
+        this.#onMessage(message)
+      } catch (error) {
+        console.error("A member's message could not be handled:", error)
+        this.#socket.terminate()
+      }
+    }
   }
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import type { Element } from 'ltx'
 import type { WebSocket } from 'ws'
 import type { Access } from './access-token.ts'
@@ -8,7 +9,7 @@ import { GuardedSocket } from './guarded-socket.ts'
 import { parseStanza, writeStanza } from './parse-stanza.ts'
 
 /** Each stanza costs the others' applications several milliseconds. */
-const sendingLimits = { burst: 4_000_000, perSecond: 500_000, perMessage: 10_000 }
+export const sendingLimits = { burst: 4_000_000, perSecond: 500_000, perMessage: 10_000 }
 const quietBeforeQuestionMs = 8000
 /** Outlasts a cut of 15 s, after which TCP may take as long again to repeat the question. */
 const quietBeforeEndMs = 45_000
@@ -19,6 +20,8 @@ export interface StreamOptions {
   /** The address at which the member reached this server. */
   host: string
   onStanza: (stanza: Element) => void
+  /** What the account may send, or cause, on all its connections. */
+  budget: Pick<TokenBucket, 'spend'> | undefined
   /** Called with the length of each stanza that the member is sent. */
   onSent: (length: number) => void
   onEnd: () => void
@@ -42,7 +45,7 @@ export class MemberStream {
     this.host = options.host
     this.#options = options
     this.#access = options.access
-    this.#socket = new GuardedSocket(socket, sendingLimits, (text) => this.#receive(String(text)))
+    this.#socket = new GuardedSocket(socket, sendingLimits, (text) => this.#receive(String(text)), options.budget)
     this.#watch = setInterval(() => this.#checkLife(), 2000)
     socket.on('close', () => {
       clearInterval(this.#watch)
