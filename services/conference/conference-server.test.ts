@@ -137,7 +137,8 @@ test('a newcomer gets the earlier messages and the same meeting id', async () =>
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
   const forged =
-    '<delay xmlns="urn:xmpp:delay" stamp="2001-01-01T00:00:00Z"/><occupant-id xmlns="urn:xmpp:occupant-id:0" id="bob"/>'
+    '<delay xmlns="urn:xmpp:delay" stamp="2001-01-01T00:00:00Z"/><occupant-id xmlns="urn:xmpp:occupant-id:0" id="bob"/>' +
+    '<nick xmlns="http://jabber.org/protocol/nick">Bob</nick>'
   ann.send(`<message to="${ann.room}" type="groupchat" id="m1"><body>Early</body>${forged}</message>`)
   await ann.next(hasText('Early'))
   const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
@@ -145,6 +146,7 @@ test('a newcomer gets the earlier messages and the same meeting id', async () =>
   expect(text.attrs).toMatchObject({ id: 'm1', from: `${ann.room}/${ann.place.endpointId}` })
   expect(Math.abs(Date.parse(text.getChild('delay')!.attrs.stamp) - Date.now())).toBeLessThan(10_000)
   expect(text.getChildren('occupant-id').map(({ attrs }) => attrs.id)).toEqual(['user-of-Ann'])
+  expect(text.getChildren('nick').map((name) => name.getText())).toEqual(['Ann'])
 
   const meetings = [ann, bob].map(async (member) => {
     member.send(

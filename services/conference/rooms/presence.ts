@@ -49,7 +49,7 @@ export function presenceOf(member: Member, { isModerator, status = [] }: Standin
     mucUserElement({ jid: member.stream.address, ...rank }, status),
     element('identity', {}, user),
     authorElement(member),
-    name !== '' && element('nick', { xmlns: 'http://jabber.org/protocol/nick' }, name),
+    name !== '' && nameElement(member),
     profile && element(profileElement, {}, JSON.stringify(profile)),
     ...member.presence,
   )
@@ -76,6 +76,10 @@ export function focusPresence(domain: string): Element {
 /** Names a member's account, which outlasts the endpoint id of one join. */
 export const authorElement = ({ stream }: Member): Element =>
   element('occupant-id', { xmlns: namespaces.author, id: stream.access.user.id })
+
+/** Names a member as the cloud does. */
+export const nameElement = ({ stream }: Member): Element =>
+  element('nick', { xmlns: 'http://jabber.org/protocol/nick' }, stream.access.user.name)
 
 export const focusAddress = (domain: string): string => `focus@focus.${domain}`
 

@@ -9,6 +9,7 @@ import {
   leavePresenceOf,
   focusId,
   focusPresence,
+  nameElement,
   parseProfile,
   publicElements,
   presenceOf,
@@ -143,7 +144,7 @@ export class Room {
     if (stanza.name !== 'message' || stanza.attrs.type !== 'groupchat') return
     if (stanza.toString().length > textLimit) return stream.send(refusalOf(stanza, 'policy-violation'))
     // Only the server says who wrote a text and when, or a member could plant or change one in the others' history.
-    const author = [authorElement(sender)]
+    const author = [authorElement(sender), nameElement(sender)]
     const isOurs = ({ name, attrs }: Element) =>
       name === 'delay' || attrs.xmlns === namespaces.legacyDelay || author.some((ours) => ours.name === name)
     const content = written(...author, ...stanza.getChildElements().filter((child) => !isOurs(child)))
