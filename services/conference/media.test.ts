@@ -61,6 +61,32 @@ test('nobody speaks faster than people do', async () => {
   expect(ann.got.voices).toBeLessThan(1000)
 })
 
+test('media count only from an address that the member has proven', async () => {
+  const server = await start()
+  const invited = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const port = Number(addressIn(await invited.invitation()).candidates[0]!.port)
+  const [ann, bob] = [
+    await RecordedMember.accept(invited, frames),
+    await RecordedMember.join(server.place('kitchen', 'Bob'), 'kitchen', frames),
+  ]
+  const elsewhere = createSocket('udp4')
+  onTestFinished(() => {
+    for (const member of [ann, bob]) member.end()
+    elsewhere.close()
+  })
+  ann.isSpeaking = true
+  await expect.poll(() => bob.got.voices).toBeGreaterThan(10)
+  const sending = vi.spyOn(ann.transport.iceTransport.connection, 'send').mockImplementation(async (packet) => {
+    elsewhere.send(packet, port, '127.0.0.1')
+  })
+  await sleep(200)
+  const before = bob.got.voices
+  await sleep(500)
+  expect(bob.got.voices).toBe(before)
+  sending.mockRestore()
+  await expect.poll(() => bob.got.voices).toBeGreaterThan(before)
+})
+
 test('a member who does not accept the invitation gives the port back, and is invited anew when it does', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

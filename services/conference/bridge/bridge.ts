@@ -146,15 +146,16 @@ export class Bridge {
 
   #takeFeedback(endpoint: Endpoint, packets: Buffer): void {
     const now = performance.now()
-    const feedOf = (ssrc: number) => [...endpoint.feeds].find(([stream]) => stream.ssrc === ssrc)?.[1]
+    const feeds = new Map([...endpoint.feeds].map(([{ ssrc }, feed]) => [ssrc, feed]))
     for (const message of readRtcp(packets)) {
       if (message.kind === 'arrivals') endpoint.downlink.noteArrivals(message.arrivals)
-      else if (message.kind === 'missing') feedOf(message.ssrc)?.repeat(message.numbers, now)
-      else if (message.kind === 'picture-lost') feedOf(message.ssrc)?.notePictureLost(now)
+      else if (message.kind === 'missing') feeds.get(message.ssrc)?.repeat(message.numbers, now)
+      else if (message.kind === 'picture-lost') feeds.get(message.ssrc)?.notePictureLost(now)
       else {
         endpoint.reception.noteSenderReport(message.ssrc, message.packet, now)
         const stream = endpoint.streams.get(message.ssrc)
-        const receivers = this.others(endpoint).filter(({ feeds }) => stream && feeds.has(stream))
+        if (!stream?.isReportDue(now)) continue
+        const receivers = this.others(endpoint).filter(({ feeds }) => feeds.has(stream))
         for (const receiver of receivers) receiver.sendRtcp(withoutReports(message.packet))
       }
     }

@@ -81,8 +81,7 @@ function portRangesIn([first, last]: PublicMedia['ports']): PublicMedia['ports']
   ]
 }
 
-/** Feedback is as urgent as a voice. */
-const isPicture = (packet: Buffer): boolean => !isRtcp(packet) && (packet[1]! & 0x7f) !== voiceFormat.id
+const isVoice = (packet: Buffer): boolean => !isRtcp(packet) && (packet[1]! & 0x7f) === voiceFormat.id
 
 const isRequest = (stunMessage: Buffer): boolean => (stunMessage.readUInt16BE(0) & 0x0110) === classes.REQUEST
 
@@ -167,10 +166,11 @@ export class MediaLink {
     // Media pass the library by, which would decrypt and parse each packet for nobody. It acts on all else that it gets.
     const receiveOther = socket.onData
     socket.onData = (data, address) => {
-      if (isMedia(data))
-        workload.add(isPicture(data) ? 'picture' : 'voice', (arrivedAt) => this.#receive(data, arrivedAt))
-      else if (isDtls(data)) {
-        if (!this.#checkedAddresses.has(address.join())) return
+      if (isMedia(data)) {
+        if (!this.#isChecked(address) || !this.#mayPass(data)) return
+        workload.add(isVoice(data) ? 'voice' : 'other', this, (arrivedAt) => this.#receive(data, arrivedAt))
+      } else if (isDtls(data)) {
+        if (!this.#isChecked(address)) return
         if (this.#dtls.state !== 'connected') receiveOther(data, address)
         else for (const record of encryptedHandshakes(data)) receiveOther(record, address)
       } else if (!isRequest(data) || this.#isOwnCheck(data, address)) receiveOther(data, address)
@@ -249,12 +249,15 @@ export class MediaLink {
   #isOwnCheck(data: Buffer, address: Address): boolean {
     if (!parseMessage(data, Buffer.from(this.#ice.localParameters.password))) return false
     if (this.#checkedAddresses.size < candidateLimit) this.#checkedAddresses.add(address.join())
+    return this.#isChecked(address)
+  }
+
+  #isChecked(address: Address): boolean {
     return this.#checkedAddresses.has(address.join())
   }
 
-  /** Counts only what is the member's for sure. */
   #mayPass(data: Buffer): boolean {
-    if (!isRtcp(data) && !isPicture(data) && !this.#voiceLimit.take(1)) return false
+    if (isVoice(data) && !this.#voiceLimit.take(1)) return false
     return this.#rateLimit.take(Math.max(packetCost, data.length))
   }
 
@@ -262,15 +265,13 @@ export class MediaLink {
     if (!this.#events || data.length < 12) return
     try {
       if (isRtcp(data)) {
-        const packets = this.#dtls.srtcp.decrypt(data)
-        if (this.#mayPass(data)) this.#events.onRtcp(packets)
+        this.#events.onRtcp(this.#dtls.srtcp.decrypt(data))
         return
       }
       const ssrc = data.readUInt32BE(8)
       const last = this.#numbers.get(ssrc)
       const number = extendNumber(data.readUInt16BE(2), last)
       const [packet] = this.#dtls.srtp.remoteContext.cipher.decryptRtp(data, Math.floor(number / 0x10000))
-      if (!this.#mayPass(data)) return
       if (last === undefined && this.#numbers.size >= streamLimit) return
       if (last === undefined || number > last) this.#numbers.set(ssrc, number)
       const rtp = readRtp(packet, number)

@@ -11,6 +11,8 @@ const keptPackets = 4096
 /** Several receivers miss the same packet at about the same time. */
 const askAgainAfterMs = 100
 const askedAtOnce = 200
+/** Receivers need the sender's reports to keep sound and picture together. Fast senders make hundreds a second. */
+const betweenReportsMs = 400
 
 /** One RTP stream that a member sends, with its latest packets. */
 export class MediaStream {
@@ -27,6 +29,7 @@ export class MediaStream {
   #highest: number | undefined
   #isPictureWanted = false
   #pictureAskedAt = -Infinity
+  #reportedAt = -Infinity
 
   constructor(stream: Pick<MediaStream, 'ssrc' | 'media' | 'owner' | 'source'>) {
     this.ssrc = stream.ssrc
@@ -87,6 +90,13 @@ export class MediaStream {
     this.#isPictureWanted = false
     this.#pictureAskedAt = now
     this.owner.sendRtcp(pictureLoss(this.ssrc))
+  }
+
+  /** Whether a report that the sender has just made is passed on. */
+  isReportDue(now: number): boolean {
+    const isDue = now - this.#reportedAt >= betweenReportsMs
+    if (isDue) this.#reportedAt = now
+    return isDue
   }
 
   #isRecent(number: number): boolean {

@@ -64,7 +64,7 @@ function readArrivals(packet: Buffer, budget: { arrivals: number }): Arrival[] {
   const statuses: number[] = []
   let at = 20
   for (; statuses.length < count && at + 2 <= packet.length; at += 2) {
-    statuses.push(...statusesIn(packet.readUInt16BE(at)))
+    statuses.push(...statusesIn(packet.readUInt16BE(at), count - statuses.length))
   }
   const arrivals: Arrival[] = []
   let time = 64 * packet.readUIntBE(16, 3)
@@ -77,9 +77,9 @@ function readArrivals(packet: Buffer, budget: { arrivals: number }): Arrival[] {
   return arrivals
 }
 
-/** A chunk holds a run of one status, or a row of them with one or two bits each. */
-function statusesIn(chunk: number): number[] {
-  if ((chunk & 0x8000) === 0) return new Array<number>(chunk & 0x1fff).fill(chunk >> 13)
+/** A chunk holds a run of one status, or a row of them with one or two bits each. Neither ends with the report. */
+function statusesIn(chunk: number, atMost: number): number[] {
+  if ((chunk & 0x8000) === 0) return new Array<number>(Math.min(atMost, chunk & 0x1fff)).fill(chunk >> 13)
   const bits = chunk & 0x4000 ? 2 : 1
   return Array.from({ length: 14 / bits }, (_, place) => (chunk >> (14 - bits * (place + 1))) & (2 ** bits - 1))
 }

@@ -5,6 +5,8 @@ const toleratedWaitMs = 100
 const longestWaitMs = 500
 /** A page of a shared window comes all at once. To drop it would only mean that it must be sent again. */
 const longestBurstMs = 500
+/** No camera has so many packets waiting. Who sends more holds up nobody else, and that is no reason for a cut. */
+const floodPackets = 500
 /** A cut needs this long to show. */
 const betweenCutsMs = 500
 const betweenRaisesMs = 2000
@@ -17,22 +19,24 @@ interface Packet {
 }
 
 /**
- * Shares out the time of this process among all media that it forwards. When there is too much to do, everybody gets
- * fewer pictures, and neither voices nor ICE checks have to wait.
+ * Shares out the time of this process among all media that it forwards. Voices go first, and the senders take turns with
+ * all else. When there is too much to do, everybody gets fewer pictures, and neither voices nor ICE checks have to wait.
  */
 export class Workload {
   /** How many pictures each member may get. */
   picturesEach = Infinity
   readonly #voices: Packet[] = []
-  readonly #pictures: Packet[] = []
+  /** What else waits, by sender. The first sender's turn is next. */
+  readonly #others = new Map<object, Packet[]>()
   #maxPictures = 0
   #isRunning = false
   #runsSince = 0
   #changedAt = -Infinity
   #busyMs = 0
 
-  add(kind: 'voice' | 'picture', forward: Packet['forward']): void {
-    const waiting = kind === 'voice' ? this.#voices : this.#pictures
+  add(kind: 'voice' | 'other', sender: object, forward: Packet['forward']): void {
+    const waiting = kind === 'voice' ? this.#voices : (this.#others.get(sender) ?? [])
+    if (kind === 'other') this.#others.set(sender, waiting)
     const now = performance.now()
     waiting.push({ arrivedAt: now, forward })
     if (this.#isRunning) return
@@ -62,22 +66,34 @@ export class Workload {
     const startedAt = performance.now()
     let now = startedAt
     while (now < startedAt + turnMs) {
-      const packet = this.#voices.shift() ?? this.#pictures.shift()
-      if (!packet) break
+      const waiting = this.#voices.length > 0 ? this.#voices : this.#nextSender()
+      const packet = waiting?.shift()
+      if (!waiting || !packet) break
       const waitedMs = now - packet.arrivedAt
-      if (waitedMs > toleratedWaitMs && now > this.#runsSince + longestBurstMs) this.#cut(now)
+      const isLate = waitedMs > toleratedWaitMs && waiting.length < floodPackets
+      if (isLate && now > this.#runsSince + longestBurstMs) this.#cut(now)
       if (waitedMs < longestWaitMs) packet.forward(packet.arrivedAt)
       now = performance.now()
     }
     this.#busyMs += now - startedAt
-    this.#isRunning = this.#voices.length + this.#pictures.length > 0
+    this.#isRunning = this.#voices.length + this.#others.size > 0
     if (this.#isRunning) setImmediate(this.#takeTurn)
+  }
+
+  /** Returns what the sender whose turn it is has waiting. */
+  #nextSender(): Packet[] | undefined {
+    const [next] = this.#others
+    if (!next) return undefined
+    const [sender, waiting] = next
+    this.#others.delete(sender)
+    if (waiting.length > 1) this.#others.set(sender, waiting)
+    return waiting
   }
 
   #cut(now: number): void {
     if (now - this.#changedAt < betweenCutsMs) return
     this.#noteChange(now)
-    this.#pictures.length = 0 // or the old ones would keep the new ones waiting, and cause another cut
+    this.#others.clear() // or the old ones would keep the new ones waiting, and cause another cut
     this.picturesEach = Math.max(1, Math.floor(0.8 * Math.min(this.picturesEach, this.#maxPictures || Infinity)))
     this.#maxPictures = 0
   }
