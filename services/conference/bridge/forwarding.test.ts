@@ -136,6 +136,14 @@ test('a lost packet is repeated to the asker alone, and the sender is asked once
   receive(lost!)
   vi.advanceTimersByTime(1)
   expect(places(other)).toEqual(['1:0', '1:2', '1:1'])
+
+  // An old packet is no longer kept, but still known.
+  vi.advanceTimersByTime(3000)
+  receive(packetOf(65_538, 0, [vp9.rest]))
+  expect(stream.kept(65_536)).toBeUndefined()
+  receive(lost!)
+  vi.advanceTimersByTime(1)
+  expect(places(other)).toEqual(['1:0', '1:2', '1:1', '1:3'])
 })
 
 test('who asks for thousands of repeats gets a share of them, and the bridge prepares no others', () => {

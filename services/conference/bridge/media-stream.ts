@@ -6,8 +6,10 @@ import type { RtpPacket } from './rtp.ts'
 import { VoiceGate } from './voice-gate.ts'
 
 const pictureIntervalMs = 300
-/** About a second of the fastest video, and several of a usual one. */
-const keptPackets = 4096
+/** About a second of the fastest video, and a minute of a usual one. */
+const recentPackets = 4096
+/** Who misses a packet asks for it within this time. Each small piece can hold a larger block of memory. */
+const keptMs = 2000
 /** Several receivers miss the same packet at about the same time. */
 const askAgainAfterMs = 100
 const askedAtOnce = 200
@@ -24,7 +26,10 @@ export class MediaStream {
   /** The stream in which lost packets of this one are repeated. */
   repeatSsrc: number | undefined
   readonly gate = new VoiceGate()
-  readonly #kept: (RtpPacket | undefined)[] = []
+  /** The numbers that have arrived, each at its remainder. */
+  readonly #arrived: number[] = []
+  /** The latest packets by number, in the order in which they came. */
+  readonly #kept = new Map<number, { packet: RtpPacket; at: number }>()
   readonly #asked: ({ number: number; at: number } | undefined)[] = []
   #highest: number | undefined
   #isPictureWanted = false
@@ -47,8 +52,13 @@ export class MediaStream {
   keep(packet: RtpPacket, now: number): boolean {
     const { number } = packet
     const highest = this.#highest ?? number
-    if (!this.#isRecent(number) || this.kept(number)) return false
-    this.#kept[number % keptPackets] = packet
+    if (!this.#isRecent(number) || this.#hasArrived(number)) return false
+    this.#arrived[number % recentPackets] = number
+    this.#kept.set(number, { packet, at: now })
+    for (const [oldest, { at }] of this.#kept) {
+      if (at > now - keptMs && this.#kept.size <= recentPackets) break
+      this.#kept.delete(oldest)
+    }
     this.#highest = Math.max(highest, number)
     if (number > highest + 1) {
       const skipped = Array.from(
@@ -61,21 +71,20 @@ export class MediaStream {
   }
 
   kept(number: number): RtpPacket | undefined {
-    const packet = this.#kept[number % keptPackets]
-    return packet?.number === number ? packet : undefined
+    return this.#kept.get(number)?.packet
   }
 
   /** Asks the sender for those of the packets that haven't arrived. A lost piece of speech would come too late. */
   askForMissing(numbers: number[], now: number): void {
     if (this.media !== 'video') return
     const isDue = (number: number) => {
-      const asked = this.#asked[number % keptPackets]
+      const asked = this.#asked[number % recentPackets]
       return asked?.number !== number || now - asked.at >= askAgainAfterMs
     }
     const missing = numbers
-      .filter((number) => this.#isRecent(number) && !this.kept(number) && isDue(number))
+      .filter((number) => this.#isRecent(number) && !this.#hasArrived(number) && isDue(number))
       .slice(0, askedAtOnce)
-    for (const number of missing) this.#asked[number % keptPackets] = { number, at: now }
+    for (const number of missing) this.#asked[number % recentPackets] = { number, at: now }
     if (missing.length > 0) this.owner.sendRtcp(missingPackets(this.ssrc, missing))
   }
 
@@ -99,7 +108,11 @@ export class MediaStream {
     return isDue
   }
 
+  #hasArrived(number: number): boolean {
+    return this.#arrived[number % recentPackets] === number
+  }
+
   #isRecent(number: number): boolean {
-    return number > (this.#highest ?? 0) - keptPackets
+    return number > (this.#highest ?? 0) - recentPackets
   }
 }
