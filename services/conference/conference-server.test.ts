@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { strangersOfOneAddress } from './conference-server.ts'
 import { TestMember } from './testing/test-member.ts'
 import { type Place, signToken, startTestServer } from './testing/test-server.ts'
 
@@ -168,6 +169,23 @@ test('one account cannot take all places', async () => {
   eves[0]!.socket.close()
   await eves[0]!.ended
   await expect.poll(() => joinKitchen('Eve').then(() => 'joined', String)).toBe('joined')
+})
+
+test('connections without a valid token are limited for each address', async () => {
+  const server = await start()
+  const { websocketUrl } = server.place('kitchen', 'Ann')
+  const connect = async (address: string) => {
+    const socket = new WebSocket(websocketUrl, 'xmpp', { headers: { 'X-Forwarded-For': address } })
+    const outcome = once(socket, 'open').then(() => 'open', String)
+    return { socket, outcome: await outcome }
+  }
+  const all = await Promise.all(Array.from({ length: strangersOfOneAddress + 1 }, () => connect('192.0.2.1')))
+  expect(all.filter(({ outcome }) => outcome !== 'open').map(({ outcome }) => outcome)).toEqual([
+    expect.stringContaining('429'),
+  ])
+  expect((await connect('192.0.2.2')).outcome).toBe('open')
+  all.find(({ outcome }) => outcome === 'open')!.socket.terminate()
+  await expect.poll(async () => (await connect('192.0.2.1')).outcome).toBe('open')
 })
 
 test('who has left a room for good is removed from its calls, and enters them only with a new token', async () => {

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { clientAddressOf } from '../http/client-address.ts'
+import { clientAddressOf } from '@orvelle/services-common/client-address.ts'
 import type { Person } from '../testing/client.ts'
 import { startTestCloud } from '../testing/test-cloud.ts'
 import { openChannels, rates } from './limits.ts'
