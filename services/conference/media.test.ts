@@ -129,6 +129,26 @@ test('a member who comes while all media ports are taken is invited once one is 
   expect(addressIn(await bob.invitation()).candidates[0]!.port).toBe(String(port))
 })
 
+test('the operator is told once when no media arrive, as with closed ports', async () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => void vi.useRealTimers())
+  const server = await start({ origin: 'http://localhost', media: { address: '127.0.0.1', ports: [20_000, 29_999] } })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  for (const name of ['Ann', 'Bob']) {
+    const member = await TestMember.join(server.place('kitchen', name), 'kitchen')
+    const { sid } = (await member.invitation()).attrs
+    const transport =
+      '<transport ufrag="abcd" pwd="0123456789012345678901"><fingerprint hash="sha-256">00:11</fingerprint></transport>'
+    const accept = `<jingle xmlns="urn:xmpp:jingle:1" action="session-accept" sid="${sid}"><content>${transport}</content></jingle>`
+    member.send(`<iq type="set" id="accept" to="${member.room}/focus">${accept}</iq>`)
+    await member.next(({ attrs }) => attrs.id === 'accept')
+  }
+  await vi.advanceTimersByTimeAsync(14_000)
+  expect(report).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(report.mock.calls).toEqual([[expect.stringContaining('20000-29999')]])
+})
+
 function addressIn(invitation: Awaited<ReturnType<TestMember['invitation']>>) {
   const transport = invitation.getChild('content')!.getChild('transport')!
   return { ufrag: transport.attrs.ufrag, candidates: transport.getChildren('candidate').map(({ attrs }) => attrs) }

@@ -39,11 +39,13 @@ export class RoomServer {
     maxPayload: stanzaLimitBytes,
     handleProtocols: (offered) => (offered.has('xmpp') ? 'xmpp' : false),
   })
+  #hasReportedLateMedia = false
   readonly #channelSockets = new WebSocketServer({ noServer: true, maxPayload: channelLimitBytes })
 
   constructor({ key, ...options }: RoomServerOptions) {
     this.#key = key
-    this.#rooms = new Rooms({ ...options, channels: this.#channels, workload: new Workload() })
+    const onLateMedia = () => this.#reportLateMedia(options.publicAddress)
+    this.#rooms = new Rooms({ ...options, channels: this.#channels, workload: new Workload(), onLateMedia })
   }
 
   connect(upgrade: Upgrade, socket: Duplex, head: Buffer): void {
@@ -76,6 +78,14 @@ export class RoomServer {
     this.#caused = 0
     this.#rooms.receive(stanza, stream)
     stream.charge(this.#caused)
+  }
+
+  /** Closed ports are an operator's likeliest slip. Two members may still hear each other, directly. */
+  #reportLateMedia(address: PublicAddress | undefined): void {
+    if (!address || this.#hasReportedLateMedia) return
+    this.#hasReportedLateMedia = true
+    const ports = address.media.ports.join('-')
+    console.error(`No media from a member. Are UDP ports ${ports} open, here and in the member's network?`)
   }
 
   remove(removal: Removal): void {

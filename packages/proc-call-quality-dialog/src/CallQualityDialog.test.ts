@@ -37,6 +37,10 @@ test('says how to get insights after two seconds without a rating, and shows a l
     "CPU Capacity: excellentWe're not sensing any decrease in app performance.",
     'Connection Type: Your are on an encrypted P2P (peer-to-peer) connection (Learn more).',
   ])
+
+  rate(['unavailable', 'unavailable', 'excellent'])
+  await vi.advanceTimersByTimeAsync(0)
+  expect(insights.text()).not.toContain('Connection Type')
 })
 
 test('keeps an early rating, links the help articles, and falls back at an empty event', async () => {

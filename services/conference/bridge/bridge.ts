@@ -58,7 +58,7 @@ export class Bridge {
   }
 
   /** Returns the listeners for a member's new media link. */
-  listenTo(endpoint: Endpoint, link: MediaLink): Omit<MediaEvents, 'onFailed'> {
+  listenTo(endpoint: Endpoint, link: MediaLink): Omit<MediaEvents, 'onLate' | 'onFailed'> {
     const isCurrent = () => endpoint.link === link
     return {
       onConnected: () => this.update(),

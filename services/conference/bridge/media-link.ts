@@ -52,6 +52,8 @@ export interface MediaEvents {
   onConnected: () => void
   onRtp: (packet: RtpPacket, arrivedAt: number) => void
   onRtcp: (packets: Buffer) => void
+  /** The member has tried for long, in vain. */
+  onLate: () => void
   /** The member's answers have stayed away for so long that nothing may be sent any more. */
   onFailed: () => void
 }
@@ -71,6 +73,8 @@ const candidateLimit = 50
 const receiveBufferBytes = 2 * 1024 * 1024
 
 const handshakeRecord = 22
+/** Members give up soon after. */
+const lateAfterMs = 15_000
 
 /** The library takes the first free port, which another of our processes may want at the same moment. */
 function portRangesIn([first, last]: PublicMedia['ports']): PublicMedia['ports'][] {
@@ -121,6 +125,7 @@ export class MediaLink {
   readonly #checkedAddresses = new Set<string>()
   #candidates = 0
   #isStarted = false
+  #lateness: NodeJS.Timeout | undefined
   /** Set once the member's media can be decrypted. */
   #events: MediaEvents | undefined
 
@@ -213,8 +218,10 @@ export class MediaLink {
     }
     if (this.#isStarted) return
     this.#isStarted = true
+    this.#lateness = setTimeout(events.onLate, lateAfterMs)
     await this.#ice.start()
     await this.#dtls.start()
+    clearTimeout(this.#lateness)
     this.#ice.onStateChange.subscribe((state) => {
       if (state === 'failed') events.onFailed()
     })
@@ -236,6 +243,7 @@ export class MediaLink {
   }
 
   async close(): Promise<void> {
+    clearTimeout(this.#lateness)
     await this.#dtls.stop()
     await this.#ice.stop()
   }

@@ -23,6 +23,7 @@ export interface FocusOptions extends InviteOptions {
   channelBase: string
   /** The handlers of the members' bridge channels, by the secret path that each member was given. */
   channels: Map<string, (socket: WebSocket) => void>
+  onLateMedia: () => void
 }
 
 /** Negotiates the media of one conference: invites each member to the bridge and announces the others' sources. */
@@ -85,6 +86,7 @@ export class Focus {
       session
         .connect(jingle, (link) => ({
           ...this.#bridge.listenTo(session.endpoint, link),
+          onLate: this.#options.onLateMedia,
           onFailed: () => this.#renew(session, link),
         }))
         .catch((error: unknown) => console.error(`No media from ${session.endpoint.id}:`, error))

@@ -15,7 +15,12 @@ globalThis.ipcRenderer = Object.assign(page.ipcRenderer, {
 const channels = new Map<ConferenceKind, string>()
 const measure = (kind: ConferenceKind, jvbRTT: number) => {
   const loss = { total: 0, download: 0, upload: 0 }
-  page.contents.send(channels.get(kind)!, { connectionQuality: 100, jvbRTT, packetLoss: loss, transport: [] })
+  page.contents.send(channels.get(kind)!, {
+    connectionQuality: 100,
+    jvbRTT,
+    packetLoss: loss,
+    transport: [{ p2p: true }],
+  })
 }
 
 let heard: string[]

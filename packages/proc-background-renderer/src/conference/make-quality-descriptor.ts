@@ -19,7 +19,7 @@ export function makeQualityDescriptor(
   { av, capturer }: { av: MeasuredStatistics; capturer: MeasuredStatistics },
   timing: CallQualityDescriptor['performance']['stats'],
 ): CallQualityDescriptor {
-  const losses = [av, capturer].map(({ packetLoss }) => ratePacketLoss(thresholds, packetLoss.total))
+  const losses = [av, capturer].map((statistics) => ratePacketLoss(thresholds, statistics))
   const { rtt } = thresholds.network
   const roundTrips = [rateRoundTrip(rtt.av, av.jvbRTT), rateRoundTrip(rtt.capturer, capturer.jvbRTT)]
   const performanceScore = calculatePerformanceScore(timing)
@@ -60,7 +60,12 @@ const ratePerformance = (score: number): Part => ({
   reasons: ['Total usage'],
 })
 
-function ratePacketLoss({ network }: QualityThresholds, total: number): Part {
+/** Where nothing arrives, nothing is lost either. */
+function ratePacketLoss(
+  { network }: QualityThresholds,
+  { packetLoss: { total }, transport }: MeasuredStatistics,
+): Part {
+  if (transport.length === 0) return { level: 'unavailable', reasons: [] }
   const { excellent, bad } = network.packetLoss
   return { level: total <= excellent ? 'excellent' : total <= bad ? 'good' : 'bad', reasons: ['Packet loss'] }
 }
