@@ -57,14 +57,15 @@ test('a created file is never overwritten, and is found by its full path', async
 
 test.each([
   ['plan.pdf', 'plan.pdf'],
+  ['Photo.JPEG', 'Photo.JPEG'],
   ['setup.sh.txt', 'setup.sh.txt'],
   ['plan.pdf.Desktop', ''],
-  ['game.jar', ''],
-  ['plan.desktop.', ''],
-  ['plan', ''],
-  ['plan.v2', 'plan.v2', 'Monday'],
-  ['plan.v3', '', 'MZ'],
-  ['plan.v4', '', '\n[Desktop Entry]'],
+  ['plan.vbs', ''],
+  ['plan.html', ''],
+  ['plan.pdf.', ''],
+  ['pdf', ''],
+  ['program.txt', '', 'MZ'],
+  ['launcher.txt', '', '\n[Desktop Entry]'],
 ])('opening %j opens %j in the folder', async (name, opened, content = '') => {
   await folder.create(name, Buffer.from(content))
   const [openPath, showItemInFolder] = [vi.spyOn(shell, 'openPath'), vi.spyOn(shell, 'showItemInFolder')]

@@ -78,10 +78,10 @@ export class ChatFolder implements Hosted<ChatFiles> {
     await rm(this.#resolve(file), { force: true })
   }
 
-  /** A program would run, and members choose what they send, so it is only shown in its folder. */
+  /** Members choose what they send, so a file that could run something is only shown in its folder. */
   async open(file: string): Promise<string> {
     const resolved = this.#resolve(file)
-    if (!(await isProgram(resolved))) return shell.openPath(resolved)
+    if (await isHarmless(resolved)) return shell.openPath(resolved)
     shell.showItemInFolder(resolved)
     return ''
   }
@@ -107,18 +107,25 @@ export class ChatFolder implements Hosted<ChatFiles> {
   }
 }
 
-/** What a desktop's opener, Java or Wine may start or install, although the file isn't marked as a program. */
-const startable =
-  /\.(desktop|appimage|run|sh|jar|jnlp|exe|msi|com|bat|cmd|scr|lnk|deb|rpm|snap|flatpakref|flatpakrepo)$/i
+/** Documents, pictures, sounds and videos. What opens them runs nothing that such a file brings along without asking. */
+const harmless = new RegExp(
+  `\\.(${[
+    'pdf|txt|md|log|csv|tsv|json|rtf|doc|docx|xls|xlsx|ppt|pptx|odt|ods|odp|odg',
+    'png|jpe?g|gif|webp|avif|bmp|tiff?|heic|heif',
+    'mp3|m4a|aac|ogg|oga|opus|flac|wav|weba|wma|aiff?',
+    'mp4|m4v|mov|avi|mkv|webm|mpe?g|ogv|wmv|3gp',
+  ].join('|')})$`,
+  'i',
+)
 
 /** The first characters of a Windows or Linux program, of a script and of a launcher. */
 const programStart = /^(MZ|\x7fELF|#!|# (KDE )?Config File)|\[(KDE )?Desktop (Entry|Action)/
 
-/** Without an extension that it knows, the opener decides by the content. */
-async function isProgram(file: string): Promise<boolean> {
-  if (path.extname(file).length < 2 || startable.test(file)) return true
+/** Some openers decide by the content and not by the name. */
+async function isHarmless(file: string): Promise<boolean> {
+  if (!harmless.test(file)) return false
   const content = await readFile(file).catch(ignoring('ENOENT'))
-  return programStart.test(content?.toString('latin1', 0, 64) ?? '')
+  return !programStart.test(content?.toString('latin1', 0, 64) ?? '')
 }
 
 const ignoring = (code: string) => (error: unknown) => {
