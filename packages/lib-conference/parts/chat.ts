@@ -58,7 +58,7 @@ export class Chat {
     const { logger } = this.#room
     const limit = new MemberLimit('texts')
     listen(scope, conference, 'conference.messageReceived', (senderId, text, deliveryStamp, _nickname, ...rest) => {
-      if (!limit.allows(senderId)) return
+      if (!limit.allows(senderId, text.length)) return
       const [isGuest, messageId, authorId] = rest
       const senderName = conference.getParticipantById(senderId)?.getDisplayName()
       const message = { senderId, authorId, senderName, text, deliveryStamp, isGuest, messageId }

@@ -71,6 +71,16 @@ test('what comes or is sent during the load joins the history and loses none of 
   expect(files.idsIn(dayFile('a'))).toHaveLength(3)
 })
 
+test('a history that takes long to save is saved more rarely, also while texts keep coming', async () => {
+  await enter()
+  const replace = vi.spyOn(files, 'replace').mockImplementation(() => new Promise((done) => setTimeout(done, 1000)))
+  for (let second = 0; second < 60; second++) {
+    useInbox().takeBatch([record(second.toString(), 'text')])
+    await pass(1000)
+  }
+  expect(replace).toHaveBeenCalledTimes(7)
+})
+
 test('what is on its way during a switch goes into the former room, and the list shows the last room', async () => {
   files.texts.set(dayFile('b'), JSON.stringify([message('in b')]))
   await enter()

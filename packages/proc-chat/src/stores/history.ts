@@ -12,7 +12,9 @@ import { ChatStorage } from '../storage/chat-storage.ts'
 import { useConversation } from './conversation.ts'
 import { usePreferences } from './preferences.ts'
 
-const saveDelayMs = 500
+const shortestSaveDelayMs = 500
+/** A save writes each changed day whole. Its time, so often, passes before the next one, which leaves the page free. */
+const pausePerSave = 10
 
 /** The room that the list belongs to, and all reading and writing of its history. */
 export const useHistory = defineStore('history', () => {
@@ -26,6 +28,7 @@ export const useHistory = defineStore('history', () => {
   let orvelleId = ''
   let current: ChatStorage | undefined
   let cancelSave: End | undefined
+  let saveDelayMs = shortestSaveDelayMs
 
   const storage = () => current!
 
@@ -100,12 +103,13 @@ export const useHistory = defineStore('history', () => {
     cancelSave = undefined
     // During a load the list holds only a part of each day.
     if (isLoading.value || !preferences.autoSaveEnabled) return
+    const startedAt = performance.now()
     await logger.errorIfFails('Batch save failed', storage().saveMessages(conversation.messages))
+    saveDelayMs = Math.max(shortestSaveDelayMs, pausePerSave * (performance.now() - startedAt))
   }
 
   function saveSoon(): void {
-    cancelSave?.()
-    cancelSave = scope.after(saveDelayMs, saveAll)
+    cancelSave ??= scope.after(saveDelayMs, saveAll)
   }
 
   async function savePending(): Promise<void> {
