@@ -6,7 +6,7 @@ interface GroupMessage {
   senderId: string
   /** The sender's account, if the server vouches for it. */
   authorId?: string
-  /** The name that the room shows for the sender, who can write any into a message. Absent once they have left. */
+  /** The name that the room knows for the sender, who can write any into a message. Some servers forget who has left. */
   senderName?: string
   text: string
   /** Only set on messages that the room replays. */

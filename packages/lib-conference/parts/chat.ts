@@ -57,10 +57,10 @@ export class Chat {
   #onJoined({ scope, conference }: JoinedConference): void {
     const { logger } = this.#room
     const limit = new MemberLimit('texts')
-    listen(scope, conference, 'conference.messageReceived', (senderId, text, deliveryStamp, _nickname, ...rest) => {
+    listen(scope, conference, 'conference.messageReceived', (senderId, text, deliveryStamp, nickname, ...rest) => {
       if (!limit.allows(senderId, text.length)) return
       const [isGuest, messageId, authorId] = rest
-      const senderName = conference.getParticipantById(senderId)?.getDisplayName()
+      const senderName = conference.getParticipantById(senderId)?.getDisplayName() ?? nickname
       const message = { senderId, authorId, senderName, text, deliveryStamp, isGuest, messageId }
       const localUser = { currentUserId: conference.myUserId(), currentAuthorId: conference.room?.ownAuthorId }
       const record = routeChatMessage(message, localUser)

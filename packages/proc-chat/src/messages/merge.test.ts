@@ -33,12 +33,18 @@ test('texts become messages in the order of their times, one for each id', () =>
       `[DEVICE-ID:d-1]${JSON.stringify({ type: 'chat-text', id: 'm', text: 'hi', replyToMessageId: 'old' })}`,
       { currentUserId: 'ann' },
     ),
-    record('m', 'again'),
+    record('m', 'again', { nickname: 'The boss' }),
     record('early', 'early', { timestamp: '2026-07-11T00:00:00Z' }),
   )
   const byId = Object.fromEntries(list.map((each) => [each.id, each]))
   expect(list.map(({ id }) => id).filter((id) => id !== 'json')).toEqual(['early', 'old', 'm'])
-  expect(byId.m).toMatchObject({ text: 'hi', senderDeviceId: 'd-1', sessionId: 's', replyToMessage: { text: 'old' } })
+  expect(byId.m).toMatchObject({
+    text: 'hi',
+    sender: 'Ann',
+    senderDeviceId: 'd-1',
+    sessionId: 's',
+    replyToMessage: { text: 'old' },
+  })
   expect(byId.json).toMatchObject({ text: '{"type":"other"}', sender: 'ann' })
   expect(Date.now() - Date.parse(byId.json!.timestamp)).toBeLessThan(60_000)
 })

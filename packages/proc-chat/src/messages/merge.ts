@@ -59,7 +59,7 @@ function merged(message: Message, received: ReceivedText, sessionId: string): Me
     ...message,
     text: message.text.startsWith(genericFileText) && text.trim() ? text : message.text,
     attachments: known && placeholders?.length ? matchAttachments(placeholders, known) : known,
-    sender: nickname || message.sender,
+    sender: (!isClaimed(message) && nickname) || message.sender,
     replyToMessageId: message.replyToMessageId ?? reply?.id,
     sessionId: message.sessionId || sessionId,
     senderDeviceId: message.senderDeviceId ?? deviceId,
