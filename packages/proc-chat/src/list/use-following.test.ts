@@ -4,6 +4,7 @@ import { range } from 'es-toolkit'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, shallowRef } from 'vue'
 import { useConversation } from '../stores/conversation.ts'
+import { useIdentity } from '../stores/identity.ts'
 import { message } from '../testing/samples.ts'
 import { useFollowing } from './use-following.ts'
 
@@ -45,4 +46,9 @@ test('the list follows until the user scrolls up, and then draws only the start 
   scrollTo(1900)
   await grow(5000)
   expect([list.isFollowing.value, list.range.end.value, useConversation().unreadCount]).toEqual([false, 300, 4950])
+
+  useIdentity().deviceId = 'device'
+  useConversation().put(message('just sent, and echoed already', { senderDeviceId: 'device' }))
+  await vi.advanceTimersByTimeAsync(0)
+  expect([list.isFollowing.value, useConversation().unreadCount]).toEqual([true, 0])
 })

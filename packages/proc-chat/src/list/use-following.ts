@@ -1,9 +1,9 @@
 import type { End } from '@orvelle/lib-base/scope.ts'
 import { useScope } from '@orvelle/lib-components/use-scope.ts'
 import { computed, nextTick, onMounted, type Ref, ref, watch } from 'vue'
-import { currentUser } from '../messages/message.ts'
 import { useConversation } from '../stores/conversation.ts'
 import { useHistory } from '../stores/history.ts'
+import { useIdentity } from '../stores/identity.ts'
 import { useDrawnRange } from './use-drawn-range.ts'
 import { useWindowFocus } from './use-window-focus.ts'
 
@@ -19,6 +19,7 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
   const scope = useScope()
   const conversation = useConversation()
   const history = useHistory()
+  const identity = useIdentity()
   const isFocused = useWindowFocus()
   const range = useDrawnRange(
     container,
@@ -112,8 +113,9 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
   }
 
   async function onMessagesChange(earlierCount: number): Promise<void> {
-    const isOwn = conversation.messages.at(-1)?.sender === currentUser
-    if (isOwn || (isFollowing.value && isFocused.value)) return readToEnd()
+    const { messages } = conversation
+    const hasSent = messages.length > earlierCount && identity.isOwn(messages.at(-1)!)
+    if (hasSent || (isFollowing.value && isFocused.value)) return readToEnd()
     range.limitGrowth(earlierCount)
     await nextTick()
     if (!isAtEnd()) isFollowing.value = false
