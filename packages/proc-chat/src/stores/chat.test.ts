@@ -191,6 +191,15 @@ test('a file that is still on its way when its message is deleted does not arriv
   await pass(50)
   useInbox().takeBatch([record('x', chunk(1, 'b'))])
   await pass(100)
+test('the user is told why a received file could not be saved', async () => {
+  await enter()
+  vi.spyOn(files, 'create').mockRejectedValue(new Error('no space left on device'))
+  useInbox().takeBatch([0, 1].map((index) => record('x', chunk(index, 'a'))))
+  await pass(100)
+  expect(useNotices().box?.text).toBe('Failed to save file "a.txt": no space left on device')
+  expect(useConversation().messages).toMatchObject([{ attachments: [{ name: 'a.txt' }] }])
+})
+
   expect([listed(), files.texts.size]).toEqual([[], 0])
 })
 
