@@ -81,6 +81,7 @@ function localRecordOf(conference: LibraryConference): ConferenceParticipant {
     isLocal: true,
     audio: isOn(conference.getLocalAudioTrack()),
     connectionStatus: conference.getConnectionState() ?? '',
+    authorId: conference.room?.ownAuthorId,
     role: conference.getRole(),
     participantId: id,
     ...described(getLocalParticipantPresence(conference)),

@@ -48,6 +48,8 @@ export interface ConferenceParticipant {
   audio: boolean
   /** Only set for the local participant. */
   connectionStatus?: string
+  /** The account, if the server vouches for it. Only set for the local participant. */
+  authorId?: string
   role: string
   photo: string
   /** The endpoint id. */

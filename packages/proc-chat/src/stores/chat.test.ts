@@ -149,12 +149,18 @@ test.each([
   ['sent now', { participantId: 'me', sessionId: 'meeting' }, 2, ''],
   ['of an earlier join', { participantId: 'old', authorId: 'A' }, 2, ''],
   ['of an earlier version', { participantId: 'old' }, 2, 'Edit could not be sent to the others'],
+  [
+    'of another account on this device',
+    { participantId: 'old', authorId: 'B' },
+    2,
+    'Edit could not be sent to the others',
+  ],
   ['of an earlier session', { authorId: 'A' }, 1, 'Nobody else is here, so the others may keep the message as it was'],
   ['that the conference refuses', { authorId: 'A' }, 0, 'Edit could not be sent to the others'],
 ])('the edit of a message %s: %j with %i present says %j', async (_case, more, count, toast) => {
   await enter()
   useConversation().put(message('m', more))
-  const present = ['me', 'bob'].slice(0, count).map((participantId) => ({ participantId }))
+  const present = [{ participantId: 'me', authorId: 'A' }, { participantId: 'bob' }].slice(0, count)
   conference.getCurrentParticipants.mockResolvedValueOnce(present)
   hub.ask.mockResolvedValueOnce(count > 0)
   useOutbox().editMessage('m', 'new')

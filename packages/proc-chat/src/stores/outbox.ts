@@ -10,6 +10,7 @@ import { computed } from 'vue'
 import { conference, hub, session } from '../clients.ts'
 import { logger } from '../logger.ts'
 import { writeMarkers } from '../messages/markers.ts'
+import { mayChange } from '../messages/merge.ts'
 import { currentUser, type Message, type MessageAttachment, now, quoteOf } from '../messages/message.ts'
 import { replyPreview } from '../messages/reply-preview.ts'
 import type { ChatStorage } from '../storage/chat-storage.ts'
@@ -106,9 +107,10 @@ export const useOutbox = defineStore('outbox', () => {
       (await sending) ? conference().getCurrentParticipants() : [],
     )
     const [self, ...others] = participants ?? []
-    // The others let only the sender change a message, and know an earlier session's sender by the account alone.
-    const { authorId, participantId = self?.participantId } = message
-    if (!self || (authorId === undefined && participantId !== self.participantId)) return reportUnsent(what)
+    if (!self) return reportUnsent(what)
+    // The user may have written it on this device from another account, whose messages the others let nobody else change.
+    const { participantId: from, authorId } = self
+    if (message.participantId !== undefined && !mayChange(message, { from, authorId })) return reportUnsent(what)
     if (others.length === 0 && message.sessionId !== identity.sessionId) {
       notices.showToast('Nobody else is here, so the others may keep the message as it was')
     }
