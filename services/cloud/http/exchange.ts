@@ -12,9 +12,8 @@ export interface Exchange {
   bodies: BodyBudget
 }
 
-/** In bytes. Only pictures, from signed-in users, may be larger than an ordinary request. */
+/** In bytes. Only pictures may be larger. */
 export const largestBody = 1024 * 1024
-export const largestUpload = 16 * 1024 * 1024
 
 type Incoming = Pick<Exchange, 'request' | 'clientAddress' | 'bodies'>
 

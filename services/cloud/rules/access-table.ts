@@ -11,6 +11,7 @@ import {
   own,
   ownDevice,
   ownFeedback,
+  ownOnceVerified,
   ownProfile,
   placesCall,
   opensCallRoom,
@@ -56,5 +57,5 @@ export const recordAccess: Record<string, { read: Condition; write: Condition }>
 
 /** Reading a picture needs only its address, which can't be guessed. */
 export const pictureAccess: Record<string, { write: Condition }> = {
-  'img/{uid}/{time}': { write: own },
+  'img/{uid}/{time}': { write: ownOnceVerified },
 }

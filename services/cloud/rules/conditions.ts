@@ -28,6 +28,8 @@ export const signedIn: Condition = ({ uid }) => uid !== undefined
 export const verified: Condition = ({ uid, isVerified }) => uid !== undefined && isVerified(uid)
 export const own: Condition = ({ uid, ids }) => uid !== undefined && ids.uid === uid
 
+export const ownOnceVerified: Condition = (request) => own(request) && verified(request)
+
 /** The caller is a member of the room {room}. */
 export const isMember: Condition = ({ uid, ids, find }) => includes(find(`orvelles/${ids.room}`)?.members, uid)
 
