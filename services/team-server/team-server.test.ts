@@ -32,13 +32,42 @@ test.each([
   await expect(readOptions([...good, option])).rejects.toThrow(reason)
 })
 
-test('a stranger cannot keep others out with connections that ask for nothing', async () => {
+/** The proxy before a service of the test. */
+async function startProxy(limitMs?: number) {
   const service = createServer().listen(0, '127.0.0.1')
   await once(service, 'listening')
   const ports = { cloud: (service.address() as AddressInfo).port, conference: 0 }
-  const proxy = createProxy({ cert: readFileSync(own.cert), key: readFileSync(own.key) }, ports).listen(0, '127.0.0.1')
+  const tls = { cert: readFileSync(own.cert), key: readFileSync(own.key) }
+  const proxy = createProxy(tls, ports, limitMs).listen(0, '127.0.0.1')
   await once(proxy, 'listening')
-  const { port } = proxy.address() as AddressInfo
+  onTestFinished(() => {
+    proxy.close()
+    service.close()
+  })
+  return { service, port: (proxy.address() as AddressInfo).port }
+}
+
+test('a response that the client stops reading is ended, and one that has nothing to read yet is not', async () => {
+  const { service, port } = await startProxy(500)
+  const [silent, unread] = ['/silent', '/unread'].map((path) => {
+    const asked = get({ port, path, rejectUnauthorized: false, agent: false }).on('error', () => undefined)
+    onTestFinished(() => void asked.destroy())
+    return once(asked, 'response') as Promise<[IncomingMessage]>
+  })
+  const ends: string[] = []
+  service.on('request', ({ url }: IncomingMessage, answer: ServerResponse) => {
+    answer
+      .on('close', () => ends.push(url!))
+      .writeHead(200)
+      .flushHeaders()
+    if (url === '/unread') answer.write(Buffer.alloc(50_000_000))
+  })
+  await Promise.all([silent, unread])
+  await expect.poll(() => ends, { timeout: 5000 }).toEqual(['/unread'])
+})
+
+test('a stranger cannot keep others out with connections that ask for nothing', async () => {
+  const { service, port } = await startProxy()
   const member = get({ port, rejectUnauthorized: false, agent: false })
   const answered = once(member, 'response') as Promise<[IncomingMessage]>
   const [, answer] = (await once(service, 'request')) as [IncomingMessage, ServerResponse]
@@ -54,8 +83,6 @@ test('a stranger cannot keep others out with connections that ask for nothing', 
   expect((await answered)[0].statusCode).toBe(200)
 
   for (const stranger of strangers) stranger.destroy()
-  proxy.close()
-  service.close()
 })
 
 test('a renewed certificate is used without a restart, and the log tells of a killed service but not the key of the outbox', async () => {
