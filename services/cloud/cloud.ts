@@ -128,7 +128,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const stopForgetting = forgetOldRecords(documents)
 
   const documentRequests = new DocumentRequests({ store, documents, access, accounts, signIns, limits })
-  const releases = new Releases(folder)
+  const releases = new Releases(folder, limits)
   const services: { answer: (exchange: Exchange) => boolean | Promise<boolean> }[] = [
     documentRequests,
     new AccountRequests({ store, accounts, signIns, proofs, links }),
@@ -186,7 +186,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
     }
     const address = clientAddressOf(request.headers)
     try {
-      socket.once('close', limits.openChannel({ address }))
+      socket.once('close', limits.open('channels', { address }))
     } catch {
       socket.end('HTTP/1.1 429 Too Many Requests\r\n\r\n')
       return

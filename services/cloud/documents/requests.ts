@@ -93,13 +93,13 @@ export class DocumentRequests {
     const { documents, access, limits, signIns, store } = this.#tools
     const session = randomUUID()
     const scope = new Scope()
-    scope.add(limits.openChannel({ address }))
+    scope.add(limits.open('channels', { address }))
     let uid: string | undefined
     let refused: unknown
     try {
       const caller = signIns.identify(bearerIn(form.get('headers') ?? ''))
       if (caller) {
-        scope.add(limits.openChannel({ uid: caller.uid, address }))
+        scope.add(limits.open('channels', { uid: caller.uid, address }))
         // A channel closes when its token expires. The client reconnects with a new one.
         scope.add(signIns.whenOver(caller, () => channel.fail(tokenOver())))
         uid = caller.uid

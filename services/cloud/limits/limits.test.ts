@@ -4,7 +4,7 @@ import { WebSocket } from 'ws'
 import { clientAddressOf } from '@orvelle/services-common/client-address.ts'
 import type { Person } from '../testing/client.ts'
 import { startTestCloud } from '../testing/test-cloud.ts'
-import { openChannels, rates } from './limits.ts'
+import { openLimits, rates } from './limits.ts'
 import { RateLimit } from './rate-limit.ts'
 
 const from = (address: string) => ({ 'X-Forwarded-For': address })
@@ -53,8 +53,8 @@ test('an account holds only so many channels, and gets a closed one back', async
     socket.send(JSON.stringify({ t: 'd', d: { r: 1, a: 'auth', b: { cred } } }))
     return { socket, isSignedIn: String(await once(socket, 'message')).includes('"ok"') }
   }
-  const channels = (await times(openChannels.perAccount + 5, open)).filter(({ isSignedIn }) => isSignedIn)
-  expect(channels).toHaveLength(openChannels.perAccount)
+  const channels = (await times(openLimits.channels.perAccount + 5, open)).filter(({ isSignedIn }) => isSignedIn)
+  expect(channels).toHaveLength(openLimits.channels.perAccount)
   channels[0]!.socket.terminate()
   await expect.poll(async () => (await open()).isSignedIn).toBe(true)
 })

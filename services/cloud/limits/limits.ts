@@ -18,7 +18,12 @@ export const rates = {
   /** The characters by which a client's writes may make the stored documents grow. */
   growth: { perAccount: 2_000_000, perAddress: 40_000_000, windowMs: dayMs },
 }
-export const openChannels = { perAccount: 30, perAddress: 500 }
+/** How many a client may have open at once. */
+export const openLimits = {
+  channels: { perAccount: 30, perAddress: 500 },
+  /** Until somebody reads it, each takes megabytes of the kernel's memory. */
+  downloads: { perAccount: Infinity, perAddress: 50 },
+}
 /** A client for which more characters than this wait in one channel isn't reading them. The channel ends. */
 export const largestBacklog = 4 * 1024 * 1024
 
@@ -36,7 +41,7 @@ export class Limits {
       { accounts: new RateLimit(perAccount, windowMs), addresses: new RateLimit(perAddress, windowMs) },
     ]),
   )
-  readonly #channels = new Map<string, number>()
+  readonly #openCounts = new Map<string, number>()
 
   /** Counts one request, or the given amount, and throws if it is too much. */
   take(kind: keyof typeof rates, { uid, address }: Client, amount = 1): void {
@@ -45,17 +50,18 @@ export class Limits {
     if (!addresses.take(address, amount) || (uid !== undefined && !accounts.take(uid, amount))) throw tooMany()
   }
 
-  /** Counts a channel until the returned function is called, and throws if it is one too many. */
-  openChannel({ uid, address }: Client): () => void {
+  /** Counts a channel or download until the returned function is called, and throws if it is one too many. */
+  open(kind: keyof typeof openLimits, { uid, address }: Client): () => void {
     if (address === undefined) return () => {}
+    const { perAccount, perAddress } = openLimits[kind]
     const [key, most] =
-      uid === undefined ? [`address ${address}`, openChannels.perAddress] : [`account ${uid}`, openChannels.perAccount]
-    const count = () => this.#channels.get(key) ?? 0
+      uid === undefined ? [`${kind} of address ${address}`, perAddress] : [`${kind} of account ${uid}`, perAccount]
+    const count = () => this.#openCounts.get(key) ?? 0
     if (count() >= most) throw tooMany()
-    this.#channels.set(key, count() + 1)
+    this.#openCounts.set(key, count() + 1)
     return () => {
-      if (count() > 1) this.#channels.set(key, count() - 1)
-      else this.#channels.delete(key)
+      if (count() > 1) this.#openCounts.set(key, count() - 1)
+      else this.#openCounts.delete(key)
     }
   }
 }

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream'
 import * as v from 'valibot'
 import type { Exchange } from '../http/exchange.ts'
+import type { Limits } from '../limits/limits.ts'
 import { html, type Html } from '../pages/html.ts'
 
 const filePath = /^\/releases\/(\w[\w.-]*)$/
@@ -12,18 +13,21 @@ const feedSchema = v.object({ file: v.pipe(v.string(), v.regex(/^\w[\w.-]*$/)) }
 /** The installer and the updates of the application, if the operator has put them into the folder "releases". */
 export class Releases {
   readonly #folder: string
+  readonly #limits: Limits
 
-  constructor(dataFolder: string) {
+  constructor(dataFolder: string, limits: Limits) {
+    this.#limits = limits
     this.#folder = path.join(dataFolder, 'releases')
   }
 
   /** Serves a file of the folder. Returns false for any other request. */
-  async answer({ response, url }: Exchange): Promise<boolean> {
+  async answer({ response, url, clientAddress }: Exchange): Promise<boolean> {
     const [, name] = filePath.exec(url.pathname) ?? []
     if (!name) return false
     const file = path.join(this.#folder, name)
     const found = await stat(file).catch(() => undefined)
     if (!found?.isFile()) return false
+    response.once('close', this.#limits.open('downloads', { address: clientAddress }))
     const type = /\.(json|md|txt)$/.test(name) ? 'text/plain; charset=utf-8' : 'application/octet-stream'
     response.writeHead(200, {
       'Content-Type': type,

@@ -147,7 +147,7 @@ export class RealtimeConnection {
     const caller = signIns.identify(token)
     const signIn = new Scope()
     if (caller) {
-      signIn.add(limits.openChannel({ uid: caller.uid, address: this.#address }))
+      signIn.add(limits.open('channels', { uid: caller.uid, address: this.#address }))
       signIn.add(signIns.whenOver(caller, () => this.#socket.terminate()))
     }
     if (this.#caller && this.#caller.uid !== caller?.uid) {
