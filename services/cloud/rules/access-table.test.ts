@@ -235,11 +235,14 @@ test('members keep to their own part of what they share', async () => {
   await openCallRoom(newRoom)
   await expect(openCallRoom(`av-${id}`)).rejects.toThrow()
   const caller = { uid: bob.uid, email: 'boss@example.com' }
-  const call = { createdBy: bob.uid, caller, status: 'pending', ...times, orvelle: callRoom(newRoom) }
-  const placed = await addDoc(collection(bob.documents, 'calls2'), {
-    ...call,
-    users: { [ann.uid]: { status: 'pending' } },
-  })
+  const placeCall = (room: string) =>
+    addDoc(collection(bob.documents, 'calls2'), {
+      ...{ createdBy: bob.uid, caller, status: 'pending', ...times },
+      orvelle: callRoom(room),
+      users: { [ann.uid]: { status: 'pending' } },
+    })
+  const placed = await placeCall(newRoom)
+  await expect(placeCall(id)).rejects.toThrow()
   await expect
     .poll(() => cloud.documents.get(`user-presence/${ann.uid}`)?.data.calls)
     .toMatchObject({ incoming: [{ call: { caller: { email: bob.email } } }] })
@@ -247,6 +250,12 @@ test('members keep to their own part of what they share', async () => {
   await set(ref(ann.realtime, `orvelle-sessions/${id}/active/a1`), { uid: ann.uid })
   await expect(remove(ref(bob.realtime, `orvelle-sessions/${id}/active/a1`))).rejects.toThrow()
 
+  await set(ref(ann.realtime, `users-online/${ann.uid}/laptop`), { online: true })
+  const annAsBobSees = () => {
+    const { friends } = cloud.documents.get(`user-presence/${bob.uid}`)!.data as { friends: Record<string, object> }
+    return friends[ann.uid]
+  }
+  await expect.poll(annAsBobSees).toMatchObject({ status: 'in-session' })
   let gone: Error | undefined
   onValue(
     ref(bob.realtime, `orvelle-sessions/${id}`),
@@ -258,4 +267,7 @@ test('members keep to their own part of what they share', async () => {
   await set(ref(ann.realtime, `orvelle-sessions/${id}/active/a1/seen`), 1)
   await expect.poll(() => gone?.message).toMatch(/permission/i)
   await expect(getDoc(room)).rejects.toThrow()
+  // Both still have the room of the call.
+  await expect.poll(annAsBobSees).toMatchObject({ status: 'offline' })
+  await expect(placeCall(randomUUID())).rejects.toThrow()
 })

@@ -68,14 +68,17 @@ export const editsRoom: Condition = (request) => {
 export const opensCallRoom: Condition = (request) =>
   request.written?.id === request.ids.room && isCallRoom(request.written, request)
 
+/** The callee enters the room that the call names, and expects only the caller there. */
 export const placesCall: Condition = (request) => {
-  const { uid, written } = request
+  const { uid, written, find } = request
+  if (!v.is(callSchema, written)) return false
+  const room = find(`orvelles/${written.orvelle.id}`)
   return (
-    v.is(callSchema, written) &&
     written.createdBy === uid &&
     written.caller.uid === uid &&
     written.status === 'pending' &&
     isCallRoom(written.orvelle, request) &&
+    (!room || isDeepStrictEqual(room.members, written.orvelle.members)) &&
     isDeepStrictEqual(Object.keys(written.users), written.orvelle.members.slice(1)) &&
     Object.values(written.users).every(({ status }) => status === 'pending')
   )
