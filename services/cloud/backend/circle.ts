@@ -32,12 +32,8 @@ export class Circle {
     return people
   }
 
-  shareRoom(uid: string, other: string): boolean {
-    return this.roomsOf(uid).some(({ members }) => members.includes(other))
-  }
-
   know(uid: string, other: string): boolean {
-    return uid !== other && (this.friendship(uid, other).status === 'accepted' || this.shareRoom(uid, other))
+    return uid !== other && (this.friendship(uid, other).status === 'accepted' || shareRoom(this.roomsOf(uid), other))
   }
 
   friendship(uid: string, other: string): Friendship {
@@ -51,6 +47,10 @@ export class Circle {
     return friendship
   }
 }
+
+/** The room of a call doesn't count: either of the two can make it, and the other doesn't see it. */
+export const shareRoom = (rooms: Room[], other: string): boolean =>
+  rooms.some(({ members, ephemeral }) => !ephemeral && members.includes(other))
 
 /** The same path for both users, in either order. */
 const friendshipPath = (uid: string, other: string) => `friendships/${[uid, other].sort().join('~')}`

@@ -1,6 +1,7 @@
 import type { FriendEntry } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import * as v from 'valibot'
 import type { CallEntry } from './calls.ts'
+import { shareRoom } from './circle.ts'
 import { type Friendship, type Profile, profileSchema, type Room } from './records.ts'
 
 /** The inputs for computing a user's presence view. */
@@ -53,7 +54,7 @@ function buildFriend(uid: string, other: string, facts: PresenceFacts): FriendEn
   const { status, requester, lastMet = 0 } = facts.friendship(uid, other)
   const shared = facts.roomsOf(uid).filter(({ members }) => members.includes(other))
   // Friends and members of a common room see a user's status. Only a room's members see its id.
-  const isClose = status === 'accepted' || shared.length > 0
+  const isClose = status === 'accepted' || shareRoom(shared, other)
   // A user who invites a stranger by e-mail sees only the address until the stranger accepts.
   const isStranger = !isClose && !lastMet && requester === uid
   const email = facts.emailOf(other) ?? ''
