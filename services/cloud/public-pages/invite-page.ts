@@ -28,8 +28,9 @@ export class InvitePage {
       sendPage(response, 'Invite not found', text, 404)
       return true
     }
-    // The application asks whether to join the room of this name. The one in the address has plain letters only.
-    const name = encodeURIComponent(room.name).replace(/^\.{0,2}$/, '-') // Dots alone would vanish from the path.
+    // The application asks whether to join the room of this name. The one in the address has plain letters only. Half a
+    // character can't be encoded, and dots alone would vanish from the path.
+    const name = encodeURIComponent(room.name.toWellFormed()).replace(/^\.{0,2}$/, '-')
     const content = html`<p>
         Orvelle is an application in which teams talk, share windows and work in them together. You are invited to the
         room “${room.name}”.

@@ -30,13 +30,13 @@ test('an invite link shows its room, leads into the application and offers its i
   const { port, people, cloud } = await startTestCloud({ folder })
   const [ann] = (await people('Ann')) as [Person]
   const { id, invite } = await makeRoom([ann])
-  cloud.documents.patch(`orvelles/${id}`, { name: '<b>Küche/2' })
+  cloud.documents.patch(`orvelles/${id}`, { name: '<b>Küche/2\ud83c' })
   const open = (path: string) => fetch(`http://127.0.0.1:${port}${path}`)
 
   const page = await (await open(`/Kitchen/${invite}`)).text()
   expect(page).toContain('Join &#60;b&#62;Küche/2')
   const link = /href="(orvelle:[^"]+)"/.exec(page)![1]!
-  expect(parseAppLink(link, 'team.example')).toMatchObject({ name: '<b>Küche/2', inviteId: invite })
+  expect(parseAppLink(link, 'team.example')).toMatchObject({ name: '<b>Küche/2\ufffd', inviteId: invite })
   expect((await open(`/Kitchen/${'0'.repeat(32)}`)).status).toBe(404)
 
   expect(page).toContain('Ask the person who invited you')
