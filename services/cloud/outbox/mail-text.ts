@@ -1,6 +1,8 @@
 import type { Mail, MailTemplate } from '../backend/records.ts'
 
 const longestName = 60
+/** Mail programs make a link of "evil.example" alone. */
+const webAddress = /\/|\.\p{L}{2}/u
 
 export interface MailText {
   subject: string
@@ -50,6 +52,6 @@ const texts: Record<MailTemplate, (mail: Mail, origin: string) => MailText> = {
 /** Users choose their names, so a name must not carry a message or a web address into a stranger's mailbox. */
 function describeInviter(name = '', address = 'Someone'): string {
   const plainName = name.replace(/\s+/g, ' ').trim()
-  if (!plainName || plainName === address || plainName.includes('://')) return address
+  if (!plainName || plainName === address || webAddress.test(plainName)) return address
   return `${plainName.slice(0, longestName)} (${address})`
 }

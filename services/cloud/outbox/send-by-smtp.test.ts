@@ -50,6 +50,7 @@ test('an invitation goes out with its sender and a link of our own making, and o
   expect(lines.join('').replaceAll('=', '')).toContain(`${cloud.origin}/Kitchen!/${invite}`)
 
   await send('carl@example.com', 'You have won: https://evil.test')
+  await send('carl@example.com', 'Your account is closed, go to evil.test now')
   await send('carl@example.com', `Ann\r\n${'x'.repeat(200)}`)
   const subjects = () =>
     lines
@@ -62,6 +63,7 @@ test('an invitation goes out with its sender and a link of our own making, and o
     .toEqual([
       `Ann (ann@example.com) ${invitation}`,
       `Ann ${'x'.repeat(56)} (ann@example.com) ${invitation}`,
+      `ann@example.com ${invitation}`,
       `ann@example.com ${invitation}`,
     ])
   expect(lines.join()).not.toContain('evil.test')
