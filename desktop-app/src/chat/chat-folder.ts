@@ -108,22 +108,19 @@ export class ChatFolder implements Hosted<ChatFiles> {
 }
 
 /** Documents, pictures, sounds and videos. What opens them runs nothing that such a file brings along without asking. */
-const harmless = new RegExp(
-  `\\.(${[
-    'pdf|txt|md|log|csv|tsv|json|rtf|doc|docx|xls|xlsx|ppt|pptx|odt|ods|odp|odg',
-    'png|jpe?g|gif|webp|avif|bmp|tiff?|heic|heif',
-    'mp3|m4a|aac|ogg|oga|opus|flac|wav|weba|wma|aiff?',
-    'mp4|m4v|mov|avi|mkv|webm|mpe?g|ogv|wmv|3gp',
-  ].join('|')})$`,
-  'i',
-)
+const harmlessEndings = [
+  '.pdf .txt .md .log .csv .tsv .json .rtf .doc .docx .xls .xlsx .ppt .pptx .odt .ods .odp .odg',
+  '.png .jpg .jpeg .gif .webp .avif .bmp .tif .tiff .heic .heif',
+  '.mp3 .m4a .aac .ogg .oga .opus .flac .wav .weba .wma .aif .aiff',
+  '.mp4 .m4v .mov .avi .mkv .webm .mpg .mpeg .ogv .wmv .3gp',
+].flatMap((line) => line.split(' '))
 
 /** The first characters of a Windows or Linux program, of a script and of a launcher. */
 const programStart = /^(MZ|\x7fELF|#!|# (KDE )?Config File)|\[(KDE )?Desktop (Entry|Action)/
 
 /** Some openers decide by the content and not by the name. */
 async function isHarmless(file: string): Promise<boolean> {
-  if (!harmless.test(file)) return false
+  if (!harmlessEndings.includes(path.extname(file).toLowerCase())) return false
   const content = await readFile(file).catch(ignoring('ENOENT'))
   return !programStart.test(content?.toString('latin1', 0, 64) ?? '')
 }

@@ -13,7 +13,7 @@ import { useConversation } from './conversation.ts'
 import { usePreferences } from './preferences.ts'
 
 const shortestSaveDelayMs = 500
-/** A save writes each changed day whole. Its time, so often, passes before the next one, which leaves the page free. */
+/** A save writes each changed day whole. The pause before the next one is so many times as long as the last one took. */
 const pausePerSave = 10
 
 /** The room that the list belongs to, and all reading and writing of its history. */
