@@ -134,8 +134,11 @@ test('a call comes back after its conference server was lost', async () => {
   await ann.person.do(() => services.session.createPairshell())
   const terminal = await TerminalWindow.find(ann)
   await terminal.type('echo $((6 * 7)) is the answer\n')
+  const [annsChat, bobsChat] = await Promise.all([Chat.of(ann), Chat.of(bob)])
   signalServer(team.office.conferencePort, 'SIGKILL') // The applications start it again.
+  await annsChat.send('Can you hear me?')
   await expectBackInCall(ann, bob)
+  await expect.poll(() => bobsChat.texts()).toEqual(['Can you hear me?'])
 
   // What runs in a shared terminal goes on, and the user can share it again.
   await shareWindows(ann, terminal.id)

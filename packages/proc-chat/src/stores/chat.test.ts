@@ -6,6 +6,7 @@ import { chunk, message, record, today } from '../testing/samples.ts'
 import { useAttachments } from './attachments.ts'
 import { useComposer } from './composer.ts'
 import { useConversation } from './conversation.ts'
+import { useDelivery } from './delivery.ts'
 import { useDesktop } from './desktop.ts'
 import { useHistory } from './history.ts'
 import { useIdentity } from './identity.ts'
@@ -148,13 +149,13 @@ test('a sender is known by the account after another join, and only then by the 
 test.each([
   ['sent now', { participantId: 'me', sessionId: 'meeting' }, 2, ''],
   ['of an earlier join', { participantId: 'old', authorId: 'A' }, 2, ''],
-  ['of an earlier version', { participantId: 'old' }, 2, 'Edit could not be sent to the others'],
   [
     'of another account on this device',
     { participantId: 'old', authorId: 'B' },
     2,
     'Edit could not be sent to the others',
   ],
+  ['of an earlier version', { participantId: 'old' }, 2, 'Edit could not be sent to the others'],
   ['of an earlier session', { authorId: 'A' }, 1, 'Nobody else is here, so the others may keep the message as it was'],
   ['that the conference refuses', { authorId: 'A' }, 0, 'Edit could not be sent to the others'],
 ])('the edit of a message %s: %j with %i present says %j', async (_case, more, count, toast) => {
@@ -190,13 +191,6 @@ test("nobody can end or fill another member's transfer", async () => {
   expect(files.texts.get(useConversation().messages[0]!.attachments![0]!.filePath!)).toBe('ab')
 })
 
-test('a file that is still on its way when its message is deleted does not arrive', async () => {
-  await enter()
-  const deletion = { type: 'chat-delete', originalMessageId: 'm' }
-  useInbox().takeBatch([record('m', 'wrong file'), record('x', chunk(0, 'a')), record('x', deletion)])
-  await pass(50)
-  useInbox().takeBatch([record('x', chunk(1, 'b'))])
-  await pass(100)
 test('the user is told why a received file could not be saved', async () => {
   await enter()
   vi.spyOn(files, 'create').mockRejectedValue(new Error('no space left on device'))
@@ -206,6 +200,13 @@ test('the user is told why a received file could not be saved', async () => {
   expect(useConversation().messages).toMatchObject([{ attachments: [{ name: 'a.txt' }] }])
 })
 
+test('a file that is still on its way when its message is deleted does not arrive', async () => {
+  await enter()
+  const deletion = { type: 'chat-delete', originalMessageId: 'm' }
+  useInbox().takeBatch([record('m', 'wrong file'), record('x', chunk(0, 'a')), record('x', deletion)])
+  await pass(50)
+  useInbox().takeBatch([record('x', chunk(1, 'b'))])
+  await pass(100)
   expect([listed(), files.texts.size]).toEqual([[], 0])
 })
 
@@ -294,11 +295,35 @@ test('a deletion removes the files and reaches the others, without auto-save and
   expect(hub.ask).toHaveBeenCalledWith('delete-chat-message', id)
 })
 
-test('a message that was not delivered is kept, and the user is told', async () => {
+test('what has no echo is sent again in its room, once in each session and not for ever', async () => {
   await enter()
   session.sendChatMessage.mockResolvedValueOnce(false)
-  await send('alone')
-  expect([listed(), useNotices().toast]).toEqual([['alone'], 'Message could not be sent to the others'])
+  for (const text of ['refused', 'lost', 'replayed', 'deleted']) await send(text)
+  const [refused, lost, replayed, deleted] = useConversation().messages.map(({ id }) => id)
+  await useOutbox().deleteMessage(deleted!)
+  session.sendChatMessage.mockClear()
+  const states = () => useConversation().messages.map(useDelivery().stateOf)
+  const sentAgain = () => session.sendChatMessage.mock.calls.splice(0).map(([{ id }]) => id)
+  expect(states()).toEqual([undefined, undefined, undefined])
+  await pass(10_000)
+  expect([states(), sentAgain()]).toEqual([['sending…', 'sending…', 'sending…'], [refused]])
+
+  await useIdentity().constructSessionId('r')
+  useInbox().takeBatch([record(replayed, 'replayed')])
+  session.getJitsiMeetingUniqueId.mockResolvedValue('in another room')
+  await pass(10_000)
+  expect(sentAgain()).toEqual([])
+  session.getJitsiMeetingUniqueId.mockResolvedValue('meeting')
+  await pass(10_000)
+  expect([states(), sentAgain()]).toEqual([
+    ['sending…', 'sending…', undefined],
+    [refused, lost],
+  ])
+
+  await pass(600_000)
+  await useIdentity().constructSessionId('r')
+  await pass(10_000)
+  expect([states(), sentAgain()]).toEqual([['not sent', 'not sent', undefined], []])
 })
 
 test('each recording has its own three minutes, and every end releases the microphone', async () => {
