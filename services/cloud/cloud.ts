@@ -163,7 +163,8 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   }
   server.on('request', (request, response) => {
     if (!mayEnter(request.headers, ownOrigins)) {
-      response.writeHead(403).end()
+      response.writeHead(403, { 'Content-Type': 'text/plain' })
+      response.end(`This server is at ${origin}. A tunnel to it must have the same port number at both ends.\n`)
       return
     }
     response.setHeaders(new Headers(crossOriginHeaders(request.headers)))

@@ -83,7 +83,7 @@ test('the cloud runs while it has a user, and a start during its exit gets a new
   const [folder, port] = [makeFolder(), await findFreePort()]
   const isServing = async () => {
     const [answer] = (await once(get({ port, agent: false }), 'response')) as [IncomingMessage]
-    return answer.resume().statusCode === 404
+    return answer.resume().statusCode === 200
   }
   const [first, second] = [await start(folder, port), await start(folder, port)]
   first.process.stdin!.end()
@@ -116,6 +116,12 @@ test.each([
   const before = readFileSync(file)
   expect((await start(folder, await findFreePort())).says).toContain(`${file} ${reason}`)
   expect(readFileSync(file).equals(before)).toBe(true)
+})
+
+test('a second server on the same data says what it waits for', async () => {
+  const folder = makeFolder()
+  await start(folder, await findFreePort())
+  expect((await start(folder, await findFreePort())).says).toContain(`another server uses ${folder}`)
 })
 
 test('a port that belongs to somebody else is named', async () => {

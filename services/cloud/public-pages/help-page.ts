@@ -127,9 +127,9 @@ const sections: [id: string, title: string, content: Html][] = [
   ],
 ]
 
-/** Serves the help. Returns false for any other request. */
+/** Serves the help, which is also what somebody finds who looks at the server's own address. Returns false for any other request. */
 export function answerHelp({ response, url }: Exchange, releases: Releases): boolean {
-  if (url.pathname !== '/help') return false
+  if (url.pathname !== '/help' && url.pathname !== '/') return false
   const all = [...sections, ['get', 'Get Orvelle', releases.howToGet()] as const]
   const content = html`<nav>
       <ul>

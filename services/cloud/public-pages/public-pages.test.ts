@@ -18,6 +18,7 @@ test("every link that the application takes from its settings leads to a section
   ] as string[]
   expect(links.length).toBeGreaterThan(paths.length)
   const help = await (await fetch(settings.knowledgeBaseUrl)).text()
+  expect(await (await fetch(`http://127.0.0.1:${port}/`)).text()).toBe(help)
   for (const link of links) {
     const { hash, pathname } = new URL(link)
     expect(pathname).toBe('/help')
@@ -45,7 +46,7 @@ test('an invite link shows its room, leads into the application and offers its i
   writeFileSync(join(folder, 'releases/orvelle-8.12.0.run'), 'the installer')
   expect(await (await open(`/Kitchen/${invite}`)).text()).toContain('href="/releases/orvelle-8.12.0.run"')
   expect(await (await open('/releases/orvelle-8.12.0.run')).text()).toBe('the installer')
-  for (const path of ['/releases/', '/releases/other.run', '/releases/..%2fcloud.key', '/releases/..']) {
+  for (const path of ['/releases/', '/releases/other.run', '/releases/..%2fcloud.key']) {
     expect((await open(path)).status).toBe(404)
   }
 })
