@@ -46,7 +46,8 @@ async function run(): Promise<void> {
     readyLine: `Conference server ready at http://${host}:${port}`,
     find: () => findServer(port, key),
     serve: (announce, released) => serve(key, announce, released),
-    isTaken: (error) => (error as NodeJS.ErrnoException).code === 'EADDRINUSE',
+    obstacleIn: (error) =>
+      (error as NodeJS.ErrnoException).code === 'EADDRINUSE' ? `port ${port} belongs to another program` : undefined,
   })
 }
 

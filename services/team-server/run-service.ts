@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import path from 'node:path'
 import { log, logLinesOf } from './log.ts'
 
-const restartDelayMs = 1000
+const shortestPauseMs = 1000
+const longestPauseMs = 60_000
 
 /**
  * Starts a service and resolves once it is ready; from then on it is started again whenever it ends. It ends by itself
@@ -18,11 +19,17 @@ export async function runService(name: 'cloud' | 'conference', options: Record<s
     logLinesOf(service.stderr, console.error)
     return service
   }
-  const keepRunning = (service: ReturnType<typeof start>) =>
+  /** What ends again and again, as with a full disk, starts ever more rarely. */
+  const keepRunning = (service: ReturnType<typeof start>, nextPauseMs = shortestPauseMs) => {
+    const startedAt = performance.now()
     service.once('exit', (code, signal) => {
-      log(`The ${name} service ${signal ? `was killed by ${signal}` : `has ended with code ${code}`}. It starts again.`)
-      setTimeout(() => keepRunning(start()), restartDelayMs)
+      const hasLasted = performance.now() - startedAt > longestPauseMs
+      const pauseMs = hasLasted ? shortestPauseMs : nextPauseMs
+      const reason = signal ? `was killed by ${signal}` : `has ended with code ${code}`
+      log(`The ${name} service ${reason}. It starts again in ${pauseMs / 1000} s.`)
+      setTimeout(() => keepRunning(start(), Math.min(2 * pauseMs, longestPauseMs)), pauseMs)
     })
+  }
 
   const first = start()
   const isReady = await Promise.race([
