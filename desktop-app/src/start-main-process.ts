@@ -12,6 +12,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { startLogUpload } from '@orvelle/lib-ipc/helpers/start-log-upload.ts'
 import type { NetLogger } from './services/net-logger.ts'
 import { app, BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
+import { trustUsersAuthorities } from '@orvelle/shell/engine/trust-users-authorities.ts'
 import { systemRelease } from '@orvelle/shell/system-release.ts'
 import { handleDeepLinks } from './deep-links.ts'
 import { startEngineLog } from './engine-log.ts'
@@ -35,6 +36,7 @@ export async function startMainProcess(): Promise<void> {
     osInfo: readOSInfo(systemRelease()),
     mainProcessId: process.pid,
   })
+  trustUsersAuthorities()
   initMainCrashReporting(installation().settings)
   startHeapAlerts('Main Process', reportMessage)
   // Windows follow the scale of their display through their zoom.

@@ -7,6 +7,11 @@ import { EngineError } from './engine-error.ts'
 
 const largestScriptBytes = 64 * 1024
 
+/** The home folder as Chromium sees it: a snap has its own. */
+export function homeOf(program = ''): string {
+  return isSnap(program) ? path.join(homedir(), 'snap/chromium/current') : homedir()
+}
+
 /** Where Chromium keeps its data. A snap may not write below ~/.config, so it gets a folder in its own area. */
 export function profileFolder(program: string, userData: string): string {
   if (!isSnap(program)) return path.join(userData, 'engine')
