@@ -219,3 +219,20 @@ test('a member of a room is welcomed to it, and held up by missing permissions',
   await ann.input.click(ann.mainMenu.getByText('Cancel'))
   await seesRoom(ann, 'Kitchen')
 })
+
+test('an invite link that is opened during the welcome leads through the sound check into the room', async () => {
+  const office = await openOffice({ hasConference: true })
+  const invite = await makeInvite(office)
+  const profile = { showTour: true }
+  const args = ['--use-fake-device-for-media-stream']
+  let ann: Desk = await office.signedIn('Ann', { profile, args, settings: { hasCompletedAvCheck: false } })
+  await ann.person.do(() => services.mainMenu.updateLocalAppSettings({ hasCompletedAppOnboarding: false }))
+  ann = await ann.restart()
+  const dialog = await ann.application.page('onboarding-dialog')
+  await byId(dialog, ONBOARDING_CREATE_FIRST_ORVELLE_BUTTON_ID).waitFor()
+  await ann.openLink(`orvelle://invite/Kitchen/${invite}`)
+  await ann.input.dismiss('Orvelle invite')
+  await ann.input.click(byId(dialog, AV_PICKER_JOIN_ORVELLE_BUTTON_ID))
+  await (await ann.application.page('gallery')).getByText('Kitchen').first().waitFor()
+  await ann.application.logged('nextStage="done"', 2, 'renderer.log')
+})

@@ -105,9 +105,11 @@ export class DialogRequests {
     await this.#dialogs.open('auto-transcript-dialog', { size, queryParams: { [STARTED_BY]: startedBy } })
   }
 
+  /** One that is open still shows the welcome if the user joins a room meanwhile, and then looks what comes next. */
   async openOnboardingDialog({ waitForClose = false, permissionCheck = false } = {}): Promise<boolean> {
     const open = this.#dialogs.find('user-onboarding')
     console.log('[frontend] open onboarding requested. Onboarding exists:', open !== undefined)
+    if (open) await windows.sendToWebContents(open.ids.wcId, 'reopened')
     const queryParams = { 'needs-permission-check': String(permissionCheck) }
     const dialog = open ?? (await this.#dialogs.open('user-onboarding', { queryParams }))
     return !waitForClose || dialog.closed

@@ -77,7 +77,7 @@ export const useFirstRun = defineStore('first-run', {
       }
     },
 
-    /** Resolves when the dialog has closed, which Alt+F4 and "Get Help" do without a decision. */
+    /** Goes on when the dialog has closed without a decision, as by Alt+F4, "Get Help" or a join from a link. */
     async showWelcome() {
       this.isWelcomeOpen = true
       const dialog = usePermissions().openUserOnboarding(true)
@@ -90,6 +90,7 @@ export const useFirstRun = defineStore('first-run', {
         await fade
       }
       await useSession().showWindowUnlessInSession()
+      if (this.stage === 'welcome' && !this.hasSeenWelcome) this.advance()
     },
 
     /** The link of a first room leaves the screen to the audio check. */

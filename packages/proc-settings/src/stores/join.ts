@@ -10,6 +10,7 @@ import { collection, frontend, logger, messageOf, showErrorBox } from '../client
 import { useAccount } from './account.ts'
 import { useFeedback } from './feedback.ts'
 import { useNavigation } from './navigation.ts'
+import { useOnboarding } from './onboarding.ts'
 import { usePermissions } from './permissions.ts'
 import { usePreferences } from './preferences.ts'
 import { useRinging } from './ringing.ts'
@@ -124,7 +125,10 @@ async function hasPermissions(kickoff: TraceSpan): Promise<boolean> {
  * not when another dialog takes its place, as the one for help does.
  */
 async function checkAudioOnce(kickoff: TraceSpan): Promise<boolean> {
-  if (usePreferences().localAppSettings.hasCompletedAvCheck) return true
+  const { hasCompletedAppOnboarding, hasCompletedAvCheck } = usePreferences().localAppSettings
+  if (hasCompletedAvCheck) return true
+  // The dialog would ask a new user, who has followed an invite link, for a first room.
+  if (!hasCompletedAppOnboarding) useOnboarding().onUserCompletedAppOnboarding()
   logger.info("User hasn't completed session onboarding. Opening AV picker.")
   const span = kickoff.startSpan(TraceStep.OPEN_AV_PICKER)
   const goesOn = await usePermissions().openUserOnboarding(true)

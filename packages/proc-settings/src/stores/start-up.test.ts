@@ -130,10 +130,21 @@ test('"join-invited" without a room creates the first one, and leaves the screen
   expect(ownWindow.fadeIn).not.toHaveBeenCalled()
 })
 
-test('a welcome that is closed without a decision brings the Main Menu back', async () => {
+test('the first run goes on when the welcome or its join sheet is closed, and the Main Menu comes back', async () => {
+  await start({ showTour: true })
+  expect(useFirstRun().stage).toBe('done')
+  expect(ownWindow.fadeIn).toHaveBeenCalledAfter(vi.mocked(ownWindow.fadeOut))
+
+  useFirstRun().reset()
+  vi.mocked(frontend().openOnboardingDialog).mockImplementation(async () => {
+    await useWelcome().handleInitialOnboardingDecision('have-join-link')
+    return true
+  })
   await start({ showTour: true })
   expect(useFirstRun().stage).toBe('welcome')
-  expect(ownWindow.fadeIn).toHaveBeenCalledAfter(vi.mocked(ownWindow.fadeOut))
+  useWelcome().onJoinSheetClosed()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(useFirstRun().stage).toBe('done')
 })
 
 test('the first room list restores the times of use, and later ones save them', async () => {

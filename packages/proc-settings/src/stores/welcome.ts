@@ -71,6 +71,11 @@ export const useWelcome = defineStore('welcome', {
       useFirstRun().advance()
     },
 
+    /** The first run waits for the sheet, which Escape and a click beside it close too. */
+    onJoinSheetClosed() {
+      if (useFirstRun().stage === 'welcome') this.handleJoinSheetCancelRequest()
+    },
+
     /** Runs the tutorial again, in a hidden room. The cloud's profile still says that it is finished. */
     async startProductTour() {
       usePreferences().updateLocalAppSettings({
