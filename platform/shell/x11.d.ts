@@ -26,6 +26,7 @@ interface X11Display {
 type X11Extension = Record<string, any>
 
 interface X11Client {
+  stream: import('node:net').Socket
   atoms: Record<string, number>
   eventMask: Record<string, number>
   on(event: 'event', listener: (event: X11Event) => void): this

@@ -1,7 +1,7 @@
 import type { Size } from 'electron'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { allRows, type Rows } from './exact-picture.ts'
-import type { PictureDisplay } from './picture-display.ts'
+import { type PictureDisplay, settled } from './picture-display.ts'
 
 /** A shared memory segment of the `x11` package. */
 interface Segment {
@@ -50,6 +50,9 @@ export class SharedPicture {
   static async fit(display: PictureDisplay, { width, height }: Size, former?: SharedPicture): Promise<SharedPicture> {
     if (former?.size.width === width && former.size.height === height) return former
     const bytes = width * height * 4
+    // The library writes a request with a descriptor past those that wait in the stream. Replies would go to wrong callers.
+    const { stream } = display.x.client
+    while (stream.writableLength > 0 || stream.writableNeedDrain) await settled(display.x)
     const segment = await ask<Segment>((answer) => display.sharedMemory.createSegment(bytes, answer))
     void former?.end()
     return new SharedPicture(display, { width, height }, segment)
