@@ -87,6 +87,10 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
   expect(besideIt!.shown.y - shown!.shown.y).toBeCloseTo(1)
   await menus.show([below])
   await expect.poll(async () => (await menuBounds())!.y + place.height).toBe((await hostNow()).frame.y)
+  user(`windowmove --sync ${host!.id} 300 0`)
+  await menus.show([{ ...below, y: -1 }])
+  await expect.poll(async () => (await menuBounds())!.y).toBe((await hostNow()).bounds.y + barHeight)
+  user(`windowmove --sync ${host!.id} 300 700`)
 
   // One without room anywhere else leaves the window's controls free.
   await menus.show([{ ...below, height: 7 }])
