@@ -1,4 +1,4 @@
-import { exactPictureFormat } from '@orvelle/native/pictures/exact-picture.ts'
+import { canScroll, exactPictureFormat } from '@orvelle/native/pictures/exact-picture.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { PictureLink } from './picture-link.ts'
 
@@ -66,7 +66,7 @@ test('an older viewer gets the whole picture at once, and an older sharer is ask
   expect(parts.map(([first]) => first === 1)).toEqual(parts.map((part) => part === parts.at(-1)))
 
   link.watch(() => {})
-  expect(deliver(0).map(Number)).toEqual([0])
+  expect(deliver(0).map(Number)).toEqual([canScroll, 0])
 })
 
 test.each(['sharer', 'viewer'] as const)('when the %s closes the connection, neither end sends any more', (closing) => {

@@ -1,4 +1,4 @@
-import { exactPictureFormat } from '@orvelle/native/pictures/exact-picture.ts'
+import { canScroll, exactPictureFormat } from '@orvelle/native/pictures/exact-picture.ts'
 
 /**
  * The content of ten packets, with the first byte. For each message the engine sends four packets at once, and more only as
@@ -42,7 +42,8 @@ export class PictureLink {
   /** Whether both ends still send. The channel's own state isn't asked: that takes as long as sending, and can crash like it. */
   #isOpen = false
   #onQuiet: (() => void) | undefined
-  #isWatched = false
+  /** What the viewer has told first: `canScroll` unless it can't. */
+  #said: number | undefined
   #onShown: ShownListener | undefined
   #onPicture: ((picture: ArrayBuffer) => void) | undefined
   #parts: Uint8Array[] = []
@@ -88,20 +89,20 @@ export class PictureLink {
   /** Asks the other end for its pictures, beginning with a whole one, until the returned function is called. */
   watch(onPicture: (picture: ArrayBuffer) => void): () => void {
     this.#onPicture = onPicture
-    this.tellShown(0)
+    this.#ask()
     return () => {
       if (this.#onPicture === onPicture) this.#onPicture = undefined
     }
   }
 
   tellShown(takenAt: number): void {
-    this.#tell(takenAt ? String(takenAt) : askInParts)
+    this.#tell(String(takenAt))
   }
 
   /** The listener replaces the former one. It is called at once if the other end has asked for pictures before. */
   listen(onShown: ShownListener): void {
     this.#onShown = onShown
-    if (this.#isWatched) onShown(0)
+    if (this.#said !== undefined) onShown(this.#said)
   }
 
   send(picture: Uint8Array): void {
@@ -129,12 +130,18 @@ export class PictureLink {
     this.#stopSending()
   }
 
+  /** For a whole picture. */
+  #ask(): void {
+    this.tellShown(canScroll)
+    this.#tell(askInParts)
+  }
+
   #use(channel: RTCDataChannel): void {
     this.#channel = channel
     channel.binaryType = 'arraybuffer'
     const onOpen = () => {
       this.#isOpen = true
-      if (this.#onPicture) this.tellShown(0)
+      if (this.#onPicture) this.#ask()
     }
     // The other end's channel may have opened before we hear of it.
     if (channel.readyState === 'open') onOpen()
@@ -147,8 +154,9 @@ export class PictureLink {
       if (typeof data !== 'string') return this.#collect(new Uint8Array(data))
       if (data === gotPart) return this.#noteAnswer()
       if (data === askInParts) this.#answersParts = true
-      this.#isWatched = true
-      this.#onShown?.(Number(data))
+      const said = Number(data)
+      this.#said ??= said
+      this.#onShown?.(said)
     })
   }
 

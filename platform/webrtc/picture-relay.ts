@@ -1,3 +1,4 @@
+import { canScroll } from '@orvelle/native/pictures/exact-picture.ts'
 import { logNative } from '@orvelle/native/native-log.ts'
 import { WebSocket } from 'ws'
 import type { PictureLink } from './picture-link.ts'
@@ -21,8 +22,8 @@ export class PictureRelay {
   static current: PictureRelay | undefined
 
   readonly #others: () => string[]
-  /** The members who show our pictures. */
-  readonly #viewers = new Set<string>()
+  /** The members who show our pictures, each with what it has told first. That is `canScroll` unless it can't. */
+  readonly #viewers = new Map<string, number>()
   /** The members whose pictures we show. */
   readonly #watched = new Map<string, PictureListener>()
   #socket: WebSocket | undefined
@@ -37,7 +38,7 @@ export class PictureRelay {
 
   /** All who get our video from the server. */
   get receivers(): string[] {
-    return [...new Set([...this.#others(), ...this.#viewers])]
+    return [...new Set([...this.#others(), ...this.#viewers.keys()])]
   }
 
   /**
@@ -53,7 +54,7 @@ export class PictureRelay {
     socket.on('open', () => {
       isKnown = true
       this.#timer = setInterval(() => socket.ping(), pingMs)
-      for (const sharer of this.#watched.keys()) this.#tellShown(sharer, 0)
+      for (const sharer of this.#watched.keys()) this.#ask(sharer)
     })
     socket.on('close', () => {
       if (this.#socket !== socket || !isKnown) return
@@ -78,7 +79,7 @@ export class PictureRelay {
   /** The listener replaces the former one. It is called at once for the members who have asked for pictures before. */
   listen(onShown: (viewer: string, takenAt: number) => void): void {
     this.#onShown = onShown
-    for (const viewer of this.#viewers) onShown(viewer, 0)
+    for (const [viewer, said] of this.#viewers) onShown(viewer, said)
   }
 
   send(picture: Uint8Array, viewers: readonly string[]): void {
@@ -92,12 +93,18 @@ export class PictureRelay {
 
   #watch(sharer: string, onPicture: PictureListener): () => void {
     this.#watched.set(sharer, onPicture)
-    this.#tellShown(sharer, 0)
+    this.#ask(sharer)
     return () => {
       if (this.#watched.get(sharer) !== onPicture) return
       this.#watched.delete(sharer)
       this.#send([sharer], new Uint8Array(lengths.gone))
     }
+  }
+
+  /** For a whole picture. */
+  #ask(sharer: string): void {
+    this.#tellShown(sharer, canScroll)
+    this.#tellShown(sharer, 0)
   }
 
   #tellShown(sharer: string, takenAt: number): void {
@@ -125,11 +132,12 @@ export class PictureRelay {
     if (content.byteLength === lengths.come) {
       // The server may have dropped a picture, and the later ones build on it.
       this.#watched.get(from)?.(content)
-      if (this.#watched.has(from)) this.#tellShown(from, 0)
+      if (this.#watched.has(from)) this.#ask(from)
     } else if (content.byteLength === lengths.gone) this.#viewers.delete(from)
     else if (content.byteLength === lengths.shown) {
-      this.#viewers.add(from)
-      this.#onShown?.(from, new Uint32Array(content)[0]!)
+      const said = new Uint32Array(content)[0]!
+      if (said === canScroll || !this.#viewers.has(from)) this.#viewers.set(from, said)
+      this.#onShown?.(from, said)
     } else this.#watched.get(from)?.(content)
   }
 }

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { PixelPicture } from '../pictures/exact-picture.ts'
+import { canScroll, type PixelPicture } from '../pictures/exact-picture.ts'
 import { PictureUnpacker } from '../rendering/picture-unpacker.ts'
 import { ExactDelivery } from './exact-delivery.ts'
 
@@ -15,13 +15,19 @@ function deliverTo(...names: string[]) {
   onTestFinished(() => void vi.useRealTimers())
   const delivery = new ExactDelivery()
   const screens = new Map(names.map((name) => [name, new PictureUnpacker()]))
+  const sizes = new Map(names.map((name) => [name, [] as number[]]))
   delivery.setReceivers(names)
   return {
     delivery,
+    /** The bytes of each picture that the viewer got. */
+    sizes: (name: string) => sizes.get(name)!,
     /** Returns who gets the picture. */
     send: (picture: PixelPicture, mustProve?: boolean) =>
       delivery.pack(picture, mustProve).flatMap(({ packed, viewers }) => {
-        for (const name of viewers) expect(screens.get(name)!.unpack(packed.slice().buffer)).toMatchObject(picture)
+        for (const name of viewers) {
+          expect(screens.get(name)!.unpack(packed.slice().buffer)).toMatchObject(picture)
+          sizes.get(name)!.push(packed.length)
+        }
         return viewers
       }),
   }
@@ -59,6 +65,29 @@ test('a viewer whose answer got lost is sent a whole picture later, and then eve
   expect(new PictureUnpacker().unpack(whole!.packed.buffer)).toMatchObject(first)
   delivery.noteShown('Bob', first.takenAt)
   expect([send(second), delivery.isEnough]).toEqual([['Bob'], true])
+})
+
+test('a page that scrolls beside a still list costs only its new lines, also when a viewer misses some pictures', () => {
+  const { delivery, send, sizes } = deliverTo('Bob', 'older')
+  const [width, height, listWidth] = [320, 200, 80]
+  const text = Uint32Array.from({ length: width * 1000 }, () => 0x1000000 * Math.random())
+  const pageAt = (line: number, takenAt: number): PixelPicture => {
+    const pixels = text.slice(line * width, (line + height) * width)
+    for (let row = 0; row < height; row++) pixels.set(text.subarray(row * width, row * width + listWidth), row * width)
+    pixels.fill(takenAt, width - 50, width) // A clock above the page.
+    return { width, height, pixels, places: [], takenAt }
+  }
+  delivery.noteShown('Bob', canScroll)
+  delivery.noteShown('older', 0)
+  for (const [index, line] of [300, 305, 310, 315, 320, 325, 322, 319, 316, 320, 324, 328].entries()) {
+    const picture = pageAt(line, index + 1)
+    send(picture)
+    if (index % 3 === 2) for (const name of ['Bob', 'older']) delivery.noteShown(name, picture.takenAt)
+  }
+  const [whole, ...later] = sizes('Bob')
+  expect(later.length).toBeGreaterThan(5)
+  expect(Math.max(...later)).toBeLessThan(whole! / 8)
+  expect(Math.min(...sizes('older'))).toBeGreaterThan(whole! / 2)
 })
 
 test('a viewer who asks for whole pictures again and again gets only some', () => {

@@ -1,39 +1,86 @@
 import { constants, zstdCompressSync } from 'node:zlib'
-import { bytesOfRows, maxPixels, type PixelPicture, type Rows, writeExactPicture } from '../pictures/exact-picture.ts'
+import type { Rectangle } from 'electron'
+import { bytesOfRows, maxPixels, noScroll, type PixelPicture, writeExactPicture } from '../pictures/exact-picture.ts'
+import { findScroll } from './find-scroll.ts'
+import { type PictureChange, replacedRows, wholePicture } from './picture-change.ts'
 
 /** Text stays below it. Of photos and films the video shows a good picture sooner. */
 const packedLimit = 500_000
 const level = 3
 
-/** Packs pictures without loss, or only the rows that a viewer lacks. */
-export class PicturePacker {
-  #former = { width: 0, height: 0, pixels: new Uint32Array() }
+type Pixels = Pick<PixelPicture, 'width' | 'height' | 'pixels'>
 
-  /** Returns the rows in which the picture differs from the one before, or nothing if none of that one can be kept. */
-  compare({ width, height, pixels }: PixelPicture): Rows | undefined {
+/** Packs pictures without loss, or only what a viewer lacks. */
+export class PicturePacker {
+  #former: Pixels = { width: 0, height: 0, pixels: new Uint32Array() }
+  /** What scrolled last. As long as it goes on, the area stays the same, so that the changes can be joined. */
+  #scrolled: Rectangle | undefined
+
+  /** Returns how the picture follows from the one before, or nothing if none of that one can be kept. */
+  compare(picture: PixelPicture): PictureChange | undefined {
     const former = this.#former
+    const { width, height, pixels } = picture
     if (former.width !== width || former.height !== height) {
       this.#former = { width, height, pixels: pixels.slice() }
+      this.#scrolled = undefined
       return undefined
     }
-    const isKept = (row: number) => bytesOfRows({ width, pixels }, row, 1).equals(bytesOfRows(former, row, 1))
-    let [top, end] = [0, height]
-    while (top < end && isKept(top)) top++
-    while (end > top && isKept(end - 1)) end--
-    bytesOfRows({ width, pixels }, top, end - top).copy(bytesOfRows(former, top, end - top))
-    return { top, end }
+    const changed = changedArea(former, picture)
+    const area = this.#scrolled && changed.height > 0 ? around(changed, this.#scrolled) : changed
+    const plain = replacedIn(area, 0, former, picture)
+    const by = findScroll(former, picture, area)
+    const scrolled = by === 0 ? plain : replacedIn(area, by, former, picture)
+    const isScroll = 2 * countRows(scrolled) < countRows(plain)
+    this.#scrolled = isScroll ? area : undefined
+    bytesOfRows(picture, changed.y, changed.height).copy(bytesOfRows(former, changed.y, changed.height))
+    return isScroll ? { scroll: { ...area, by }, isReplaced: scrolled } : { scroll: noScroll, isReplaced: plain }
   }
 
-  /** Returns nothing if that would be too large. */
-  pack(picture: PixelPicture, lacking: Rows): Uint8Array<ArrayBuffer> | undefined {
+  /** `lacking` tells how the picture follows from the one that the viewer shows. Returns nothing if that would be too large. */
+  pack(picture: PixelPicture, lacking = wholePicture(picture)): Uint8Array<ArrayBuffer> | undefined {
     if (picture.width * picture.height > maxPixels) return undefined
+    const replaced = replacedRows(lacking)
     // There is always a row, since the places may have changed alone.
-    const top = Math.min(lacking.top, picture.height - 1)
-    const rows = Math.max(1, Math.min(lacking.end, picture.height) - top)
-    const packed = compress(bytesOfRows(picture, top, rows))
-    return packed && writeExactPicture({ ...picture, top, rows, packed })
+    const rows = replaced.length > 0 ? replaced : [{ top: 0, end: 1 }]
+    const packed = compress(Buffer.concat(rows.map(({ top, end }) => bytesOfRows(picture, top, end - top))))
+    return packed && writeExactPicture({ ...picture, scroll: lacking.scroll, rows, packed })
   }
 }
+
+/** The smallest rectangle with all that differs. */
+function changedArea(former: Pixels, { width, height, pixels }: Pixels): Rectangle {
+  const isSame = (row: number) => bytesOfRows({ width, pixels }, row, 1).equals(bytesOfRows(former, row, 1))
+  let [top, end] = [0, height]
+  while (top < end && isSame(top)) top++
+  while (end > top && isSame(end - 1)) end--
+  let [left, right] = [width, 0]
+  for (let row = top; row < end; row++) {
+    const start = row * width
+    for (let x = 0; x < left; x++) if (pixels[start + x] !== former.pixels[start + x]) left = x
+    for (let x = width - 1; x >= right; x--) if (pixels[start + x] !== former.pixels[start + x]) right = x + 1
+  }
+  return { x: left, y: top, width: Math.max(0, right - left), height: end - top }
+}
+
+function around(one: Rectangle, other: Rectangle): Rectangle {
+  const [x, y] = [Math.min(one.x, other.x), Math.min(one.y, other.y)]
+  const right = Math.max(one.x + one.width, other.x + other.width)
+  const bottom = Math.max(one.y + one.height, other.y + other.height)
+  return { x, y, width: right - x, height: bottom - y }
+}
+
+/** For each row whether it must be replaced once the area has scrolled. */
+function replacedIn(area: Rectangle, by: number, former: Pixels, { width, height, pixels }: Pixels): boolean[] {
+  const bytesAt = (pixels: Uint32Array, row: number) =>
+    bytesOfRows({ width: area.width, pixels: pixels.subarray(row * width + area.x) }, 0, 1)
+  const isInside = (row: number) => row >= area.y && row < area.y + area.height
+  return Array.from(
+    { length: height },
+    (_, row) => isInside(row) && !(isInside(row + by) && bytesAt(pixels, row).equals(bytesAt(former.pixels, row + by))),
+  )
+}
+
+const countRows = (isReplaced: boolean[]): number => isReplaced.filter(Boolean).length
 
 function compress(pixels: Buffer): Buffer | undefined {
   try {

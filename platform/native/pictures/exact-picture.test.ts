@@ -14,7 +14,7 @@ function pictureOf(colourAt: (index: number) => number, size = { width, height }
 /** Packs pictures, each as its difference from the one before. */
 function startPacking() {
   const packer = new PicturePacker()
-  return (picture: PixelPicture) => packer.pack(picture, packer.compare(picture) ?? { top: 0, end: picture.height })
+  return (picture: PixelPicture) => packer.pack(picture, packer.compare(picture))
 }
 
 const page = pictureOf((index) => Math.imul(index, 0x9e3779b1) >>> 8)
@@ -50,6 +50,21 @@ test.each<[string, (bytes: Uint8Array, numbers: Uint32Array) => unknown]>([
   const packed = startPacking()(page)!
   spoil(packed, new Uint32Array(packed.buffer, 0, 10))
   expect(new PictureUnpacker().unpack(packed.buffer)).toBeUndefined()
+})
+
+test.each<[string, (scroll: Uint32Array) => unknown]>([
+  ['an area outside of the picture', (scroll) => (scroll[1] = 2)],
+  ['more rows than it names', (scroll) => (scroll[5] = 0xffffffff)],
+  ['rows outside of the picture', (scroll) => (scroll[7] = height + 1)],
+  ['the same rows twice', (scroll) => (scroll[6] = scroll[7]! + 1)],
+])('a picture that scrolls %s is refused', (_, spoil) => {
+  const [pack, unpacker] = [startPacking(), new PictureUnpacker()]
+  const scrolled = { ...page, pixels: Uint32Array.from(page.pixels, (_, index) => page.pixels[index + width] ?? 0) }
+  unpacker.unpack(pack(page)!.buffer)
+  const packed = pack(scrolled)!
+  expect(unpacker.unpack(packed.slice().buffer)).toMatchObject(scrolled)
+  spoil(new Uint32Array(packed.buffer, 4 * 11, 8))
+  expect(unpacker.unpack(packed.buffer)).toBeUndefined()
 })
 
 test('a picture of a window that no display can have is refused', () => {

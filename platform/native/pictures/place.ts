@@ -9,7 +9,7 @@ export interface Place extends Rectangle {
 const maxSide = 0x7fff
 
 /** Places come from another member and must be checked. */
-export function isInside({ x, y, width, height }: Place, picture: Size): boolean {
+export function isInside({ x, y, width, height }: Rectangle, picture: Size): boolean {
   if (width === 0 || height === 0 || width > maxSide || height > maxSide) return false
   return x + width <= picture.width && y + height <= picture.height
 }

@@ -1,5 +1,5 @@
 import { zstdDecompressSync } from 'node:zlib'
-import { bytesOfRows, type PixelPicture, readExactPicture, type Rows } from '../pictures/exact-picture.ts'
+import { bytesOfRows, type PixelPicture, readExactPicture, type Rows, type Scroll } from '../pictures/exact-picture.ts'
 
 /** So small that the same memory serves again and again. A single large piece takes several times as long. */
 const pieceLength = 256 * 1024
@@ -29,15 +29,33 @@ export class PictureUnpacker {
   #renew(bytes: ArrayBuffer): UnpackedPicture | undefined {
     const next = readExactPicture(bytes)
     if (!next) return undefined
-    const { packed, top, rows, ...picture } = next
+    const { packed, scroll, rows, ...picture } = next
     const { width, height } = picture
     const former = this.picture?.width === width && this.picture.height === height ? this.picture : undefined
-    if (!former && rows < height) return undefined
-    const changed = decompress(packed, 4 * width * rows)
-    if (!changed) return undefined
+    const count = rows.reduce((sum, { top, end }) => sum + end - top, 0)
+    if (!former && count < height) return undefined
+    const replaced = decompress(packed, 4 * width * count)
+    if (!replaced) return undefined
     const pixels = former?.pixels ?? new Uint32Array(width * height)
-    changed.copy(bytesOfRows({ width, pixels }, top, rows))
-    return { ...picture, pixels, number: ++this.#count, changed: { top, end: top + rows } }
+    scrollPixels({ width, pixels }, scroll)
+    let read = 0
+    for (const { top, end } of rows) read += replaced.copy(bytesOfRows({ width, pixels }, top, end - top), 0, read)
+    const touched = scroll.by === 0 ? rows : [{ top: scroll.y, end: scroll.y + scroll.height }, ...rows]
+    const changed = {
+      top: Math.min(...touched.map(({ top }) => top)),
+      end: Math.max(...touched.map(({ end }) => end)),
+    }
+    return { ...picture, pixels, number: ++this.#count, changed }
+  }
+}
+
+/** What would come from outside of the area keeps its pixels. */
+function scrollPixels({ width, pixels }: Pick<PixelPicture, 'width' | 'pixels'>, { by, ...area }: Scroll): void {
+  const count = Math.max(0, area.height - Math.abs(by))
+  for (let index = 0; index < count; index++) {
+    const row = area.y + (by > 0 ? index : area.height - 1 - index)
+    const from = (row + by) * width + area.x
+    pixels.copyWithin(row * width + area.x, from, from + area.width)
   }
 }
 

@@ -3,7 +3,7 @@ import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { drawVideoFrame } from '../capture/draw-video-frame.ts'
 import { PicturePacker } from '../capture/picture-packer.ts'
-import { allRows, type PixelPicture } from '../pictures/exact-picture.ts'
+import type { PixelPicture } from '../pictures/exact-picture.ts'
 import { createVideoFrame } from '../pictures/video-frame.ts'
 import { VideoPainter } from './video-painter.ts'
 
@@ -37,7 +37,7 @@ test('a picture without loss that comes after the video of a later one is not sh
     const shown = new Promise((resolve) => (tell = resolve))
     const picture = pictureAt(takenAt)
     if (way === 'video') painter.paint(drawVideoFrame(picture, createVideoFrame(0, 0)))
-    else painter.paintExactly(packer.pack(picture, allRows)!.buffer)
+    else painter.paintExactly(packer.pack(picture)!.buffer)
     shownIn.push(await shown)
   }
   expect(shownIn).toEqual([[host], [host], [], [host]])
