@@ -16,6 +16,7 @@ import { launchOffice, type Office } from '../fixtures/office.ts'
 
 const settleMs = 10_000
 const measuredMs = 20_000
+const latestVoiceMs = 1500
 
 /**
  * Ann sends her camera and a scrolling window to Bob and Carl, 40 ms from the server. Bob's link carries 500 kbit/s;
@@ -48,9 +49,11 @@ async function benchCall(office: Office, server: ChildProcess): Promise<Figure[]
   try {
     await shareWindows(ann, id)
     const watchers = await Promise.all([bob, carl].map(watcherFor))
+    const voicesOf = async (...speakers: Member[]) =>
+      (await Promise.all(speakers.map((speaker) => voiceDelays(bob, speaker)))).flat()
     const measure = async () => {
       await sleep(settleMs)
-      const [slow, other, voices] = await Promise.all([watchers[0]!(), watchers[1]!(), timesHeard(bob)])
+      const [slow, other, voices] = await Promise.all([watchers[0]!(), watchers[1]!(), voicesOf(ann, carl)])
       return { slow, other, voices }
     }
 
@@ -58,10 +61,12 @@ async function benchCall(office: Office, server: ChildProcess): Promise<Figure[]
     server.send({ ports: portsOf(bob), bitsPerSecond: 500_000 } satisfies NarrowLink)
     const narrow = await measure()
     const rate = (ages: number[]) => (1000 * ages.length) / measuredMs
+    const heardShare = (delays: number[]) => (100 * delays.filter(Number.isFinite).length) / delays.length
     return [
       figure('slow receiver, window', rate(narrow.slow), 'frames/s', rate(wide.slow)),
       medianTime('slow receiver, behind', narrow.slow, wide.slow),
-      figure('slow receiver, voices heard', narrow.voices, '%', wide.voices),
+      figure('slow receiver, voices heard', heardShare(narrow.voices), '%', heardShare(wide.voices)),
+      medianTime('slow receiver, voices behind', narrow.voices, wide.voices),
       figure('other receiver, window', rate(narrow.other), 'frames/s', rate(wide.other)),
       medianTime('other receiver, behind', narrow.other, wide.other),
     ]
@@ -75,13 +80,17 @@ async function watcherFor(viewer: Member): Promise<() => Promise<number[]>> {
   return async () => watchClockPage(viewer.display, innerArea(await window.bounds(), 1), measuredMs)
 }
 
-/** In how many of a hundred short listens the member hears both others. */
-async function timesHeard(member: Member): Promise<number> {
-  const listens: boolean[] = []
-  for (const end = Date.now() + measuredMs; Date.now() < end; await sleep(500)) {
-    listens.push((await member.perceived()).heard.length === 2)
-  }
-  return (100 * listens.filter(Boolean).length) / listens.length
+/** How late the listener hears each beep of a speaker's microphone, or Infinity for one that it doesn't hear. */
+async function voiceDelays(listener: Member, speaker: Member): Promise<number[]> {
+  const [ear, mouth] = await Promise.all([listener.sessionWindow(), speaker.sessionWindow()])
+  const [heard, said] = await Promise.all([
+    ear.evaluate((options) => media.beeps(options), { of: speaker.name, durationMs: measuredMs }),
+    mouth.evaluate((options) => media.beeps(options), { durationMs: measuredMs - latestVoiceMs }),
+  ])
+  return said.map((saidAt) => {
+    const delayMs = (heard.find((time) => time >= saidAt) ?? Infinity) - saidAt
+    return delayMs < latestVoiceMs ? delayMs : Infinity
+  })
 }
 
 function portsOf({ application }: Member): number[] {
