@@ -13,7 +13,9 @@ export const figure = (name: string, value: number, unit: string, baseline: numb
   baseline,
 })
 
-export const medianTime = (name: string, times: readonly number[], bareTimes: readonly number[]): Figure =>
-  figure(name, median(times), 'ms', median(bareTimes))
+export function medianTime(name: string, times: readonly number[], bareTimes: readonly number[]): Figure {
+  if (times.length === 0 || bareTimes.length === 0) throw new Error(`Nothing was measured for "${name}"`)
+  return figure(name, median(times), 'ms', median(bareTimes))
+}
 
 export const median = (times: readonly number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!
