@@ -52,6 +52,26 @@ test('a viewer gets pictures without loss on request, and the video while they c
   expect([send(fourth), delivery.isEnough]).toEqual([['Bob'], true])
 })
 
+test('a viewer who has fallen behind gets another chance while the page keeps moving', () => {
+  const { delivery, send } = deliverTo('Bob')
+  delivery.noteShown('Bob', 0)
+  let takenAt = 0
+  /** Returns the time of each picture that Bob gets meanwhile. */
+  const moveFor = (seconds: number) =>
+    Array.from({ length: 10 * seconds }, () => {
+      vi.advanceTimersByTime(100)
+      return send({ ...first, takenAt: ++takenAt }).length > 0 ? takenAt : 0
+    }).filter(Boolean)
+  delivery.noteShown('Bob', moveFor(1).at(-1)!)
+  const late = moveFor(2).at(-1)!
+  delivery.noteShown('Bob', late)
+  expect([moveFor(2), delivery.isEnough]).toEqual([[], false])
+  const chance = moveFor(2).at(-1)!
+  expect(delivery.isEnough).toBe(false)
+  delivery.noteShown('Bob', chance)
+  expect(delivery.isEnough).toBe(true)
+})
+
 test('a viewer whose answer got lost is sent a whole picture later, and then every one again', () => {
   const { delivery, send } = deliverTo('Bob')
   delivery.noteShown('Bob', 0)

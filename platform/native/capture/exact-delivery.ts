@@ -21,6 +21,8 @@ const telltale = { bytes: 40_000, pictures: 2 }
 const mostWhole = 3
 /** So long must a picture stay the same before the video gives way again. */
 const restMs = 200
+/** While a page keeps moving, a viewer who has fallen behind gets another chance after so long. */
+const secondChanceMs = 3000
 
 interface PictureOnTheWay {
   takenAt: number
@@ -37,7 +39,7 @@ interface Viewer {
   canScroll: boolean
   /** When it last asked for a whole picture. */
   askedAt: number[]
-  /** Otherwise it sees the video until the picture rests. */
+  /** Otherwise it sees the video until the picture rests, or it has taken one in time. */
   keepsUp: boolean
   /** The last picture that it was sent. */
   sent: PixelPicture | undefined
@@ -121,8 +123,9 @@ export class ExactDelivery {
         return []
       }
       const takers = viewers.filter((viewer) => {
-        viewer.keepsUp = expectedMs(viewer, packed.length) <= slowMs
-        return viewer.keepsUp || this.#isResting(now)
+        const isQuick = expectedMs(viewer, packed.length) <= slowMs
+        viewer.keepsUp = isQuick && (viewer.keepsUp || this.#isResting(now))
+        return isQuick || this.#isResting(now)
       })
       for (const viewer of takers) {
         const isBehind = viewer.onTheWay.some(({ bytes }) => bytes >= telltale.bytes)
@@ -142,7 +145,9 @@ export class ExactDelivery {
     const [oldest] = viewer.onTheWay
     if (!viewer.sent && viewer.askedAt.length === mostWhole && now < viewer.askedAt[0]! + 1000) return false
     const hasNewest = viewer.sent === this.#newest
-    if (viewer.keepsUp ? hasNewest && !mustProve : (hasNewest && oldest) || !this.#isResting(now)) return false
+    const heardAt = viewer.answeredAt.at(-1) ?? viewer.askedAt.at(-1)!
+    const hasChance = this.#isResting(now) || now > heardAt + secondChanceMs
+    if (viewer.keepsUp ? hasNewest && !mustProve : (hasNewest && oldest) || !hasChance) return false
     // While pictures still arrive over a narrow link, a video beside them would only slow them down.
     const isLate = oldest !== undefined && now > Math.max(oldest.sentAt, viewer.answeredAt.at(-1) ?? 0) + lateMs
     if (isLate) viewer.keepsUp = false
