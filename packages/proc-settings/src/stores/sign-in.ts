@@ -69,6 +69,8 @@ async function signInWithBrowser(providerId: string, page: string, userName?: st
   let profile: UserProfile | undefined
   try {
     profile = await auth().signInWithExternalAuthProvider(providerId, page, userName)
+    // The sign-in by e-mail may still be open.
+    await logger.errorIfFails('Failed to close the dialogs', frontend().closeDialogs())
   } catch (error) {
     const text = String(error).replace(/^Error: */, '')
     // On a slow network, a start would keep the user waiting.
