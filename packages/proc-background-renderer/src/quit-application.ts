@@ -1,12 +1,11 @@
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { app, native } from './clients.ts'
+import { saveChanges } from './cloud/save-changes.ts'
 import type { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import type { MainMenuWindow } from './frontend/main-menu-window.ts'
 
 const logger = rootLogger.namespace('setup')
-/** After an outage, the cloud client takes some seconds to try again. */
-const saveLimitMs = 3000
 
 /** Stops everything that is still running, in order, and then exits, even if a step fails. */
 export async function quitApplication(
@@ -18,8 +17,7 @@ export async function quitApplication(
   await leaveConferences(conferences)
   await logger.errorIfFails('frontendWindow.onAppQuit', withTimeout(mainMenu.onAppQuit(), 1000))
   await logger.errorIfFails('OrvelleNative.stopDisplayScaleMonitor', withTimeout(native.stopDisplayScaleMonitor(), 200))
-  // What the cloud doesn't have yet is in memory only.
-  await logger.warnIfFails("Some changes haven't reached the cloud", withTimeout(waitForPendingWrites(), saveLimitMs))
+  await saveChanges(waitForPendingWrites)
   logger.info('Done quitting application')
   await app.quit(true)
 }

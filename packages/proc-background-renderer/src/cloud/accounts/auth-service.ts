@@ -24,9 +24,10 @@ import {
   signOut,
   type User,
 } from 'firebase/auth'
-import { disableNetwork, enableNetwork, Timestamp, type Unsubscribe } from 'firebase/firestore'
+import { disableNetwork, enableNetwork, Timestamp, type Unsubscribe, waitForPendingWrites } from 'firebase/firestore'
 import type { RemoteConfigService } from '../configuration/remote-config-service.ts'
 import { auth, firestore } from '../firebase-app.ts'
+import { saveChanges } from '../save-changes.ts'
 import { followEmailVerification } from './email-verification.ts'
 import { ExternalSignIn } from './external-sign-in.ts'
 import { loginMethodAmong } from './login-method.ts'
@@ -167,6 +168,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     this.#stopManagement?.()
     this.#stopVerification = this.#stopManagement = undefined
     this.#publishProfile(null)
+    await saveChanges(() => waitForPendingWrites(firestore))
     await signOut(auth)
   }
 

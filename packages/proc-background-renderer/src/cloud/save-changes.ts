@@ -1,0 +1,11 @@
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+
+const logger = rootLogger.namespace('setup')
+/** After an outage, the cloud client takes some seconds to try again. */
+const saveLimitMs = 3000
+
+/** For a sign-out or a quit, which lose what the cloud doesn't have yet: it is in memory only. Never rejects. */
+export async function saveChanges(waitForPendingWrites: () => Promise<void>): Promise<void> {
+  await logger.warnIfFails("Some changes haven't reached the cloud", withTimeout(waitForPendingWrites(), saveLimitMs))
+}
