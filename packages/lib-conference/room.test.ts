@@ -94,12 +94,15 @@ test('a second opening fails and leaves the running conference alone', async () 
   expect(session.setJitsiId).toHaveBeenCalledExactlyOnceWith('me', true)
 })
 
-test('a refused join fails with its reason', async () => {
+test.each([
+  ['conference.notAllowed', 'conference.notAllowed'],
+  ['conference.max_users', expect.objectContaining({ name: 'JoinError' })],
+])('a join that is refused with %s fails with its reason', async (reason, error) => {
   library.joining = new Promise(() => {})
   const joined = open()
   await nextTask()
-  conferences()[0]!.fire('conference.failed', 'conference.notAllowed')
-  await expect(joined).rejects.toBe('conference.notAllowed')
+  conferences()[0]!.fire('conference.failed', reason)
+  await expect(joined).rejects.toEqual(error)
   expect(conferences()[0]!.listenerCount).toBe(0)
 })
 

@@ -2,6 +2,7 @@ import { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { BackendRole, type ConferenceOpenParams } from '@orvelle/lib-ipc/contracts/types/conference.ts'
+import { JoinError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { withNetwork } from '@orvelle/lib-ipc/helpers/with-network.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
@@ -19,6 +20,7 @@ const leaveLimitMs = 5000
 const stepIntervalMs = 5000
 /** A device that takes longer will never open. */
 const devicesLimitMs = 60_000
+const fullRoom = 'This Orvelle is full. Please try again when somebody has left.'
 
 type ConnectOptions = () => ConferenceConnectOptions | Promise<ConferenceConnectOptions>
 
@@ -152,7 +154,7 @@ export class Room implements PartsRoom {
       }
       isOver = true
       span.abort(AbortReason.JOIN_CONFERENCE_JITSI_ERROR, reason)
-      reject(reason)
+      reject(reason === 'conference.max_users' ? new JoinError(fullRoom) : reason)
     })
     const onRemoved = (reason: string) => {
       isOver = true
