@@ -28,6 +28,7 @@ export class Bridge {
   #timer: NodeJS.Timeout | undefined
   #ticks = 0
   #picturesEach = Infinity
+  #isStale = false
 
   constructor(decentRate: number, workload: Workload) {
     this.#decentRate = decentRate
@@ -71,7 +72,7 @@ export class Bridge {
     }
   }
 
-  /** Recomputes who gets which videos. Call it when members, sources, constraints, speakers or bandwidth change. */
+  /** Recomputes who gets which videos. Call it when members, sources, speakers or bandwidth change. */
   update(): void {
     const order = [...this.#speakers, ...this.#endpoints.keys()]
     const videos: Video[] = []
@@ -82,6 +83,11 @@ export class Bridge {
     }
     for (const endpoint of this.#endpoints.values()) this.#choose(endpoint, videos)
     for (const endpoint of this.#endpoints.values()) this.tellHeight(endpoint)
+  }
+
+  /** For changes of which a member can make hundreds a second. */
+  updateSoon(): void {
+    this.#isStale = true
   }
 
   #choose(endpoint: Endpoint, videos: Video[]): void {
@@ -172,7 +178,8 @@ export class Bridge {
       for (const stream of streams.values()) stream.askForPicture(now)
     }
     this.#workload.relax()
-    if (this.#workload.picturesEach !== this.#picturesEach) {
+    if (this.#isStale || this.#workload.picturesEach !== this.#picturesEach) {
+      this.#isStale = false
       this.#picturesEach = this.#workload.picturesEach
       this.update()
     }

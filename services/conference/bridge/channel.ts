@@ -29,7 +29,7 @@ function receive(message: Record<string, unknown>, endpoint: Endpoint, bridge: B
   switch (message.colibriClass) {
     case 'ReceiverVideoConstraints':
       endpoint.constraints = parseReceiverConstraints(message)
-      bridge.update()
+      bridge.updateSoon()
       break
     case 'EndpointMessage': {
       const { to, msgPayload } = message

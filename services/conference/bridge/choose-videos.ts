@@ -15,10 +15,9 @@ export function chooseVideos(
   { lastN, preferred, heights, defaultHeight }: ReceiverConstraints,
   atMost = Infinity,
 ): Map<string, number> {
-  const rankOf = ({ source, owner }: Video) => {
-    const rank = preferred.findIndex((name) => name === source || name === owner)
-    return rank < 0 ? preferred.length : rank
-  }
+  const ranks = new Map(preferred.map((name, index) => [name, index] as const).reverse()) // The first of two counts.
+  const rankOf = ({ source, owner }: Video) =>
+    Math.min(ranks.get(source) ?? preferred.length, ranks.get(owner) ?? preferred.length)
   const heightOf = ({ source, owner }: Video) => heights.get(source) ?? heights.get(owner) ?? defaultHeight
   const wanted = videos.filter((video) => heightOf(video) > 0).sort((a, b) => rankOf(a) - rankOf(b))
   return new Map(wanted.slice(0, Math.min(lastN, atMost)).map((video) => [video.source, heightOf(video)]))
