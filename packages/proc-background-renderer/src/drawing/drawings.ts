@@ -8,7 +8,7 @@ import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
 import { annotationsChannel, AnnotationStore } from '@orvelle/lib-surfaces/annotations/annotation-store.ts'
 import { drawingLifetimeMs, whenAuthorIdle } from '@orvelle/lib-surfaces/annotations/drawing-expiry.ts'
 
-const logger = rootLogger.namespace('annotations')
+const logger = rootLogger.namespace('annotations').oncePerSecond()
 
 type DrawingMessage = PeerMessage<'NEW_DRAWING' | 'EXTEND_DRAWING'>
 
