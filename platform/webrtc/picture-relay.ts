@@ -1,3 +1,4 @@
+import { UnhurriedSender } from '@orvelle/lib-base/unhurried-sender.ts'
 import { canScroll } from '@orvelle/native/pictures/exact-picture.ts'
 import { logNative } from '@orvelle/native/native-log.ts'
 import { WebSocket } from 'ws'
@@ -27,6 +28,7 @@ export class PictureRelay {
   /** The members whose pictures we show. */
   readonly #watched = new Map<string, PictureListener>()
   #socket: WebSocket | undefined
+  #sender: UnhurriedSender | undefined
   #timer: NodeJS.Timeout | undefined
   #onShown: ((viewer: string, takenAt: number) => void) | undefined
 
@@ -51,6 +53,7 @@ export class PictureRelay {
     address.pathname += '/pictures'
     const socket = new WebSocket(address, { perMessageDeflate: false })
     this.#socket = socket
+    this.#sender = new UnhurriedSender(socket)
     socket.on('open', () => {
       isKnown = true
       this.#timer = setInterval(() => socket.ping(), pingMs)
@@ -120,9 +123,9 @@ export class PictureRelay {
   }
 
   #send(receivers: readonly string[], content: Uint8Array): void {
-    if (this.#socket?.readyState !== WebSocket.OPEN) return
-    if (this.#socket.bufferedAmount > unsentLimitBytes) return this.#socket.terminate() // We come back later.
-    this.#socket.send(Buffer.concat([Buffer.from(`${receivers.join(' ')}\n`), content]))
+    if (this.#socket?.readyState !== WebSocket.OPEN || !this.#sender) return
+    if (this.#sender.bufferedAmount > unsentLimitBytes) return this.#socket.terminate() // We come back later.
+    this.#sender.send(Buffer.concat([Buffer.from(`${receivers.join(' ')}\n`), content]))
   }
 
   #receive(message: Buffer): void {

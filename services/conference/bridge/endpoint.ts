@@ -1,3 +1,4 @@
+import type { UnhurriedSender } from '@orvelle/lib-base/unhurried-sender.ts'
 import type { Announced } from '../focus/sources.ts'
 import type { GuardedSocket } from '../signalling/guarded-socket.ts'
 import { Downlink } from './downlink.ts'
@@ -16,7 +17,7 @@ export class Endpoint {
   link: MediaLink | undefined
   channel: GuardedSocket | undefined
   /** Carries pictures without loss, beside the videos. Older applications have none. */
-  pictures: GuardedSocket | undefined
+  pictures: UnhurriedSender | undefined
 
   /** What it sends, by SSRC. The streams of repeats are not among them. */
   streams = new Map<number, MediaStream>()

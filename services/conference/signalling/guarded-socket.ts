@@ -63,13 +63,6 @@ export class GuardedSocket {
     else this.#socket.send(message)
   }
 
-  /** Returns false, and drops the message, if the member would then have more than this to read. */
-  sendUnlessBehind(message: Buffer, unreadLimitBytes: number): boolean {
-    if (this.#socket.bufferedAmount + message.length > unreadLimitBytes) return false
-    this.#socket.send(message)
-    return true
-  }
-
   close(): void {
     this.#socket.close()
   }

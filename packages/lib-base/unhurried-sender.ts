@@ -1,0 +1,94 @@
+/** What is needed of a WebSocket. The other end answers each ping at once, whatever its version. */
+interface Socket {
+  readonly bufferedAmount: number
+  send(data: Uint8Array, options: { fin: boolean }): void
+  ping(data: string): void
+  close(): void
+  on(event: 'pong', listener: (data: Uint8Array) => void): unknown
+}
+
+/** So long a voice that shares the link may wait behind our messages, or on a very narrow one behind two parts. */
+const toleratedQueueMs = 60
+const leastPartBytes = 2800
+const allowedOnTheWay = { least: 2 * leastPartBytes, first: 16 * 1024, most: 4 * 1024 * 1024 }
+/** The way itself can become longer. So much of a delay is forgotten in each second. */
+const forgottenMsPerSecond = 4
+/** What our pings say: one goes ahead of the first part, and one after each. */
+const pings = { ahead: 'ahead', after: 'after' }
+
+/**
+ * Sends large messages over a WebSocket without filling the queues on the way. They go in parts, and how long the answers
+ * take tells how much may be on the way.
+ */
+export class UnhurriedSender {
+  readonly #socket: Socket
+  readonly #waiting: Uint8Array[] = []
+  readonly #onTheWay: { bytes: number; sentAt: number }[] = []
+  #allowedBytes = allowedOnTheWay.first
+  #loweredAt = -Infinity
+  #askedAt = 0
+  /** How long an answer takes when nothing is in its way. */
+  #way = { ms: Infinity, at: 0 }
+
+  constructor(socket: Socket) {
+    this.#socket = socket
+    socket.on('pong', (data) => {
+      if (String(data) === pings.ahead) this.#noteWay()
+      else if (String(data) === pings.after) this.#noteAnswer()
+    })
+  }
+
+  /** What hasn't left this machine yet. */
+  get bufferedAmount(): number {
+    return this.#waiting.reduce((sum, { length }) => sum + length, this.#socket.bufferedAmount)
+  }
+
+  send(message: Uint8Array): void {
+    this.#waiting.push(message)
+    this.#sendParts()
+  }
+
+  close(): void {
+    this.#socket.close()
+  }
+
+  get #bytesOnTheWay(): number {
+    return this.#onTheWay.reduce((sum, { bytes }) => sum + bytes, 0)
+  }
+
+  #sendParts(): void {
+    while (this.#waiting.length > 0 && this.#bytesOnTheWay < this.#allowedBytes) {
+      if (this.#onTheWay.length === 0) {
+        this.#socket.ping(pings.ahead)
+        this.#askedAt = performance.now()
+      }
+      const message = this.#waiting.shift()!
+      const bytes = Math.max(leastPartBytes, Math.floor(this.#allowedBytes / 4))
+      const rest = message.subarray(bytes)
+      if (rest.length > 0) this.#waiting.unshift(rest)
+      this.#socket.send(message.subarray(0, bytes), { fin: rest.length === 0 })
+      this.#socket.ping(pings.after)
+      this.#onTheWay.push({ bytes: Math.min(bytes, message.length), sentAt: performance.now() })
+    }
+  }
+
+  #noteWay(): void {
+    const now = performance.now()
+    const { ms, at } = this.#way
+    this.#way = { ms: Math.min(now - this.#askedAt, ms + ((now - at) / 1000) * forgottenMsPerSecond), at: now }
+  }
+
+  #noteAnswer(): void {
+    const isFull = this.#bytesOnTheWay >= this.#allowedBytes / 2
+    const part = this.#onTheWay.shift()
+    if (!part) return
+    const now = performance.now()
+    if (now < part.sentAt + this.#way.ms + toleratedQueueMs) {
+      if (isFull) this.#allowedBytes = Math.min(allowedOnTheWay.most, this.#allowedBytes + part.bytes)
+    } else if (part.sentAt > this.#loweredAt) {
+      this.#allowedBytes = Math.max(allowedOnTheWay.least, this.#allowedBytes / 2)
+      this.#loweredAt = now
+    }
+    this.#sendParts()
+  }
+}
