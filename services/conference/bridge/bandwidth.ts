@@ -6,7 +6,8 @@ import type { ConferenceKind } from '../signalling/access-token.ts'
 const leastVideoRate = 150_000
 const unlimitedFrom = 20_000_000
 const toleratedLoss = 0.1
-const toleratedQueueMs = 100
+/** Voices wait in the same queue. */
+const toleratedQueueMs = 40
 
 /** A weak receiver never takes a video below this rate for the others. It gets fewer frames instead. */
 export const decentRates: Record<ConferenceKind, number> = { capture: 1_500_000, av: 500_000 }
@@ -35,10 +36,11 @@ export function raisedLimit(limit: number, sentRate: number): number {
 
 /**
  * The limit after packets that were sent at once arrived at this rate. Others may want their share of the link, and
- * without any limit, all that waits would go out in one burst.
+ * without any limit, all that waits would go out in one burst. If the link was congested when it was about as wide, others
+ * use the rest of it.
  */
-export const limitAfterProbe = (limit: number, rate: number): number =>
-  rate < 1.5 * limit ? limit : Math.min(4 * limit, 0.85 * rate, unlimitedFrom)
+export const limitAfterProbe = (limit: number, rate: number, congestedRate: number): number =>
+  rate < 1.5 * Math.max(limit, congestedRate) ? limit : Math.min(4 * limit, 0.85 * rate, unlimitedFrom)
 
 export const videosWithin = (limit: number): number => Math.max(1, Math.floor(limit / leastVideoRate))
 

@@ -24,6 +24,9 @@ export class Downlink {
   readonly #queue: RtpPacket[] = []
   readonly #repeats: RtpPacket[] = []
   #limit = Infinity
+  /** What the link carried at the last probe, and at the last one before others filled it up. */
+  #probedRate = 0
+  #congestedRate = 0
   #freeAt = 0
   #repeatsFreeAt = 0
   #timer: NodeJS.Timeout | undefined
@@ -82,6 +85,8 @@ export class Downlink {
     const delivery = this.#deliveries.noteArrivals(arrivals, now)
     if (!delivery || !isCongested(delivery)) return
     this.#limit = loweredLimit(this.#limit, delivery)
+    // Others hardly use more of a link than that. If it carries far more, it was only a hiccup.
+    this.#congestedRate = this.#probedRate < 4 * delivery.rate ? this.#probedRate : 0
     this.#probe.noteFailure(now)
     this.#second.wasCongested = true
   }
@@ -94,7 +99,8 @@ export class Downlink {
 
   #noteProbed(rate: number | undefined, now: number): void {
     if (rate === undefined) return
-    const limit = limitAfterProbe(this.#limit, rate)
+    this.#probedRate = rate
+    const limit = limitAfterProbe(this.#limit, rate, this.#congestedRate)
     if (limit === this.#limit) return this.#probe.noteFailure(now)
     this.#probe.noteSuccess(now)
     this.#limit = limit

@@ -11,6 +11,7 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const [ssrc, repeatSsrc] = [1, 2]
+const tickMs = 40
 const vp9 = { key: 0x08, delta: 0x48, rest: 0x40 }
 
 function packetOf(number: number, timestamp: number, content: number[], format: number = videoFormats.VP9.id) {
@@ -33,7 +34,7 @@ function openBridge() {
   const feeds: Feed[] = []
 
   function addReceiver(bitsPerSecond = Infinity) {
-    const link = { bitsPerSecond, freeAt: 0, lostShare: 0 }
+    const link = { bitsPerSecond, freeAt: 0, lostShare: 0, othersShare: 0 }
     const got: (RtpPacket & { waitedMs: number })[] = []
     let arrivals = new Map<number, number>()
     const downlink = new Downlink({
@@ -53,6 +54,7 @@ function openBridge() {
     feeds.push(feed)
     setInterval(() => downlink.probe(), 1000)
     ticks.push(() => {
+      link.freeAt = Math.max(link.freeAt, performance.now()) + tickMs * link.othersShare
       feed.askToResume(performance.now())
       const [report] = arrivals.size > 0 ? readRtcp(arrivalTimes(arrivals, ssrc, 0)) : []
       if (report?.kind === 'arrivals') downlink.noteArrivals(report.arrivals)
@@ -73,7 +75,7 @@ function openBridge() {
       for (let index = 0; index < (isKey ? 40 : 8); index++) {
         receive(packetOf(number++, frame, [index > 0 ? vp9.rest : isKey ? vp9.key : vp9.delta]))
       }
-      vi.advanceTimersByTime(40)
+      vi.advanceTimersByTime(tickMs)
       for (const tick of ticks) tick()
     }
   }
@@ -105,6 +107,17 @@ test('a receiver who cannot follow gets fewer frames that it can decode, and all
   slow.got.length = 0
   play(4)
   expect(framesIn(slow.got)).toHaveLength(100)
+})
+
+test('video leaves the queue of a narrow link short, where voices wait, also when others use half of that', () => {
+  const { addReceiver, play } = openBridge()
+  const { link, got } = addReceiver(600_000)
+  link.othersShare = 0.5
+  play(20)
+  got.length = 0
+  play(40)
+  const waits = got.map(({ waitedMs }) => waitedMs).sort((a, b) => a - b)
+  expect(waits[Math.floor(0.9 * waits.length)]).toBeLessThan(150)
 })
 
 test('losses lower the limit, but not while the receiver negotiates a new stream', () => {

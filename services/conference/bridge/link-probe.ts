@@ -8,7 +8,7 @@ const usualBytes = 1200
 /** Reports of arrivals get lost, too. */
 const reportLimitMs = 1000
 /** After an attempt in vain. Each further one doubles the pause, since others use the link as well. */
-const pause = { firstMs: 500, longestMs: 4000 }
+const pause = { firstMs: 500, longestMs: 2000 }
 /** So long after the last failure, the link counts as another one. */
 const forgottenAfterMs = 10_000
 
