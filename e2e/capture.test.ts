@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
-import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { WindowVideoRenderer } from '@orvelle/webrtc/window-video-renderer.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { carryDirectly } from './fixtures/capture/carry-directly.ts'
@@ -46,6 +46,20 @@ async function expectColour(x: XDisplay, color: number, ...points: [left: number
       expect(differenceTo(seen), `${left},${top} is ${seen.toString(16)}`).toBeLessThan(16)
     }
   })
+}
+
+/** Ends the connections that other threads of this process have to the display. */
+async function dropThreads({ client, display, extensions }: XDisplay) {
+  const [all, byProcessId] = [0, 2]
+  const connections = await ask<{ client: number; value: number[] }[]>((answer) =>
+    extensions.res.QueryClientIds([{ client: all, mask: byProcessId }], answer),
+  )
+  const own = client.AllocID() & ~display.resource_mask
+  for (const { client: firstId, value } of connections) {
+    if (value[0] !== process.pid || firstId === own) continue
+    // The server wants the id of something that the connection has made.
+    for (let id = firstId; id < firstId + 5000; id++) client.KillClient(id)
+  }
 }
 
 test('a covered window is shown pixel-exact, also after it was resized, hidden and closed', async () => {
@@ -110,6 +124,24 @@ test('one video carries several windows and their attached windows', async () =>
   for (const { renderer } of pairs) renderer.stopRenderingToWindow()
   pairs[1]!.window.close()
   for (const window of [first, second, dialog]) window.close()
+})
+
+test('the same windows are shown again soon after the capture or the painter has lost its display', async () => {
+  const shared = await ColouredWindow.open(there, { x: 100, y: 100, width: 400, height: 300, color: blue })
+  await steer(stream, windowsOf([shared.id]))
+  const { window, renderer } = await openPair(shared.id, { x: 0, y: 0, width: 410, height: 345 })
+  await expectColour(here, blue, [200, 200])
+  for (const [side, color] of [
+    [there, green],
+    [here, orange],
+  ] as const) {
+    await dropThreads(side)
+    shared.fill(color)
+    await expectColour(here, color, [200, 200])
+  }
+  renderer.stopRenderingToWindow()
+  window.close()
+  shared.close()
 })
 
 test('a whole display is shown, with a border for its sharer, and stopping leaves nothing behind', async () => {

@@ -31,7 +31,10 @@ async function watchFrames() {
     count++
     for (const name of last.colours) everSeen.add(name)
   }
-  const capture = new DesktopCapture({ displayName: display, request: nothing, pixelsPerSecond: 1e9 }, { onFrame })
+  const capture = new DesktopCapture(
+    { displayName: display, request: nothing, pixelsPerSecond: 1e9 },
+    { onFrame, onLost: () => {} },
+  )
   onTestFinished(() => capture.end())
   return {
     x: await XDisplay.open(display),

@@ -11,17 +11,24 @@ const tracks = new Map<MediaStreamTrack, PaintedTrack>()
 export class PaintedTrack {
   readonly #track: MediaStreamTrack
   readonly #sink
-  readonly #painter: VideoPainter
+  #painter: VideoPainter
   readonly #stopWatching
   readonly #parts = new Map<number, { part: VideoPart; onPainted: () => void }>()
 
   private constructor(track: MediaStreamTrack, sharer: string | undefined) {
     this.#track = track
     const link = sharer === undefined ? PictureLink.ofReceived(track) : PictureRelay.current?.from(sharer)
-    this.#painter = new VideoPainter(process.env.DISPLAY ?? '', {
-      onPainted: (hosts) => hosts.forEach((host) => this.#parts.get(host)?.onPainted()),
-      onExactPicture: (takenAt) => link?.tellShown(takenAt),
-    })
+    const openPainter = () =>
+      new VideoPainter(process.env.DISPLAY ?? '', {
+        onPainted: (hosts) => hosts.forEach((host) => this.#parts.get(host)?.onPainted()),
+        onExactPicture: (takenAt) => link?.tellShown(takenAt),
+        onLost: () => {
+          this.#painter = openPainter()
+          this.#update()
+          link?.tellShown(0)
+        },
+      })
+    this.#painter = openPainter()
     this.#stopWatching = link?.watch((picture) => this.#painter.paintExactly(picture))
     this.#sink = new wrtc.nonstandard.RTCVideoSink(track)
     this.#sink.onframe = ({ frame }: { frame: VideoFrame }) => this.#painter.paint(frame)

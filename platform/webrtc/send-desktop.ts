@@ -14,7 +14,7 @@ interface DesktopTrack {
 const directViewer = 'direct'
 
 /** Returns listeners that send the pictures of a capture: without loss to those who take them, and else as video. */
-export function sendDesktop({ track, source, capture }: DesktopTrack): CaptureEvents {
+export function sendDesktop({ track, source, capture }: DesktopTrack): Omit<CaptureEvents, 'onLost'> {
   let link: PictureLink | undefined
   let relay: PictureRelay | undefined
   let receivers: string[] = []

@@ -34,6 +34,7 @@ let wake = () => {}
 let takeBack = (_frame: VideoFrame) => {}
 
 const display = await openPictureDisplay(displayName)
+display.x.client.stream.once('close', () => process.exit()) // Ends this thread, whoever has closed the connection.
 const desktop = new DesktopPicture(display, request, () => {
   hasChanged = true
   beganAt ??= performance.now()
@@ -89,7 +90,6 @@ while (!isEnding) {
 }
 await desktop.end()
 display.x.client.terminate()
-port.close()
 
 /** Waits for a change or the next repeat. A repeat doesn't count against the frame rate of changes. */
 async function nextTurn(): Promise<void> {

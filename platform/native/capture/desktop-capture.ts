@@ -25,19 +25,23 @@ export interface CaptureEvents {
   /** The frame is valid only during the call. There are none while all receivers get the pictures without loss. */
   onFrame(frame: VideoFrame): void
   onExactPicture?(picture: PackedPicture): void
+  /** The capture has failed for good. Another one can take over. */
+  onLost(): void
 }
 
 /** Turns windows or a display into video frames. */
 export class DesktopCapture {
   readonly #worker: PictureWorker<CaptureMessage, CaptureAnswer>
 
-  constructor(start: CaptureStart, { onFrame, onExactPicture }: CaptureEvents) {
-    this.#worker = new PictureWorker(new URL('./desktop-capture-worker.ts', import.meta.url), start, (answer) => {
+  constructor(start: CaptureStart, { onFrame, onExactPicture, onLost }: CaptureEvents) {
+    const onAnswer = (answer: CaptureAnswer) => {
       if ('packed' in answer) return onExactPicture?.(answer)
       const { frame } = answer
       onFrame(frame)
       this.#worker.post({ name: 'take back', frame }, frame.data.buffer)
-    })
+    }
+    const file = new URL('./desktop-capture-worker.ts', import.meta.url)
+    this.#worker = new PictureWorker(file, start, { onAnswer, onLost })
   }
 
   show(request: CaptureRequest): void {

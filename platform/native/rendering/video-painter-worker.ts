@@ -12,6 +12,7 @@ import type { VideoPart } from './video-part.ts'
 
 const port = parentPort!
 const display = await openPictureDisplay(workerData as string)
+display.x.client.stream.once('close', () => process.exit()) // Ends this thread, whoever has closed the connection.
 const windows = new Map<number, PaintedWindow>()
 /** The windows of an honest member have room beside each other in one picture. Their sizes follow it one by one. */
 const heldPixels = 2 * maxPixels
@@ -37,7 +38,6 @@ async function handle(message: PaintMessage): Promise<void> {
   }
   await show([])
   display.x.client.terminate()
-  port.close()
 }
 
 async function show(wanted: readonly VideoPart[]): Promise<void> {

@@ -20,7 +20,11 @@ test('a picture without loss that comes after the video of a later one is not sh
     places: [{ id: 7, x: 0, y: 32, width: 300, height: 32 }],
   })
   let tell: (hosts: readonly number[]) => void
-  const painter = new VideoPainter(display, { onPainted: (hosts) => tell(hosts), onExactPicture: () => undefined })
+  const painter = new VideoPainter(display, {
+    onPainted: (hosts) => tell(hosts),
+    onExactPicture: () => undefined,
+    onLost: () => undefined,
+  })
   onTestFinished(() => painter.end())
   const insets = { top: 0, left: 0, bottom: 0, right: 0 }
   await ask((answer) => client.GetGeometry(host, answer))

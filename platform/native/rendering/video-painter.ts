@@ -24,6 +24,8 @@ const maxExactPictures = 8
 interface PaintEvents {
   onPainted(hosts: readonly number[]): void
   onExactPicture(takenAt: number): void
+  /** Nothing is drawn any more. Another painter can take over. */
+  onLost(): void
 }
 
 /** Draws each window of a member's video into a local window. */
@@ -33,15 +35,15 @@ export class VideoPainter {
   #exactPictures = 0
   #next: VideoFrame | undefined
 
-  constructor(displayName: string, { onPainted, onExactPicture }: PaintEvents) {
+  constructor(displayName: string, { onPainted, onExactPicture, onLost }: PaintEvents) {
     const file = new URL('./video-painter-worker.ts', import.meta.url)
-    this.#worker = new PictureWorker(file, displayName, (answer: PaintAnswer) => {
-      const { after, takenAt, hosts } = answer
+    const onAnswer = ({ after, takenAt, hosts }: PaintAnswer) => {
       if (after === 'paint') this.#paintNext()
       if (after === 'paint exactly') this.#exactPictures--
       if (takenAt !== undefined) onExactPicture(takenAt)
       onPainted(hosts)
-    })
+    }
+    this.#worker = new PictureWorker(file, displayName, { onAnswer, onLost })
   }
 
   show(parts: readonly VideoPart[]): void {
