@@ -4,7 +4,7 @@ import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { WindowVideoRenderer } from '@orvelle/webrtc/window-video-renderer.ts'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { carryDirectly } from './fixtures/capture/carry-directly.ts'
+import { bothEnds, carryDirectly } from './fixtures/capture/carry-directly.ts'
 import { ColouredWindow, colourAt, type Field } from './fixtures/capture/coloured-window.ts'
 import { shareDesktop, steer, windowsOf } from './fixtures/capture/share-desktop.ts'
 import { keepTrying } from './patience.ts'
@@ -31,7 +31,7 @@ afterAll(async () => {
 /** A pair window on this side that shows a window of the other. */
 async function openPair(remoteId: number, place: Omit<Field, 'color'>) {
   const window = await ColouredWindow.open(here, { ...place, color: white })
-  const renderer = new WindowVideoRenderer(video, 0)
+  const renderer = new WindowVideoRenderer(video, bothEnds, 0)
   renderer.renderToWindow(remoteId, window.handle, insets)
   return { window, renderer }
 }

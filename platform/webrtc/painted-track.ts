@@ -2,7 +2,6 @@ import wrtc from '@roamhq/wrtc'
 import type { VideoFrame } from '@orvelle/native/pictures/video-frame.ts'
 import { VideoPainter } from '@orvelle/native/rendering/video-painter.ts'
 import type { VideoPart } from '@orvelle/native/rendering/video-part.ts'
-import { PictureLink } from './picture-link.ts'
 import { PictureRelay } from './picture-relay.ts'
 
 const tracks = new Map<MediaStreamTrack, PaintedTrack>()
@@ -15,27 +14,27 @@ export class PaintedTrack {
   readonly #stopWatching
   readonly #parts = new Map<number, { part: VideoPart; onPainted: () => void }>()
 
-  private constructor(track: MediaStreamTrack, sharer: string | undefined) {
+  private constructor(track: MediaStreamTrack, sharer: string) {
     this.#track = track
-    const link = sharer === undefined ? PictureLink.ofReceived(track) : PictureRelay.current?.from(sharer)
+    const pictures = PictureRelay.current?.from(sharer)
     const openPainter = () =>
       new VideoPainter(process.env.DISPLAY ?? '', {
         onPainted: (hosts) => hosts.forEach((host) => this.#parts.get(host)?.onPainted()),
-        onExactPicture: (takenAt) => link?.tellShown(takenAt),
+        onExactPicture: (takenAt) => pictures?.tellShown(takenAt),
         onLost: () => {
           this.#painter = openPainter()
           this.#update()
-          link?.tellShown(0)
+          pictures?.tellShown(0)
         },
       })
     this.#painter = openPainter()
-    this.#stopWatching = link?.watch((picture) => this.#painter.paintExactly(picture))
+    this.#stopWatching = pictures?.watch((picture) => this.#painter.paintExactly(picture))
     this.#sink = new wrtc.nonstandard.RTCVideoSink(track)
     this.#sink.onframe = ({ frame }: { frame: VideoFrame }) => this.#painter.paint(frame)
   }
 
-  /** `sharer` is the member who sends the track by way of the conference's server. */
-  static show(track: MediaStreamTrack, sharer: string | undefined, part: VideoPart, onPainted: () => void): void {
+  /** `sharer` is the id of the member who sends the track. */
+  static show(track: MediaStreamTrack, sharer: string, part: VideoPart, onPainted: () => void): void {
     let painted = tracks.get(track)
     if (!painted) tracks.set(track, (painted = new PaintedTrack(track, sharer)))
     painted.#parts.set(part.host, { part, onPainted })

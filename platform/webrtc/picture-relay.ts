@@ -2,7 +2,6 @@ import { UnhurriedSender } from '@orvelle/lib-base/unhurried-sender.ts'
 import { canScroll } from '@orvelle/native/pictures/exact-picture.ts'
 import { logNative } from '@orvelle/native/native-log.ts'
 import { WebSocket } from 'ws'
-import type { PictureLink } from './picture-link.ts'
 
 const reconnectMs = 5000
 /** Routers forget a connection that stays silent for some minutes. */
@@ -72,10 +71,10 @@ export class PictureRelay {
   }
 
   /** The way of one member's pictures to us. */
-  from(sharer: string): Pick<PictureLink, 'watch' | 'tellShown'> {
+  from(sharer: string) {
     return {
-      watch: (onPicture) => this.#watch(sharer, onPicture),
-      tellShown: (takenAt) => this.#tellShown(sharer, takenAt),
+      watch: (onPicture: PictureListener) => this.#watch(sharer, onPicture),
+      tellShown: (takenAt: number) => this.#tellShown(sharer, takenAt),
     }
   }
 

@@ -4,17 +4,14 @@ import { PaintedTrack } from './painted-track.ts'
 /** Draws one of the windows in a member's video track into a window of ours. */
 export class WindowVideoRenderer {
   readonly #track: MediaStreamTrack
-  readonly #sharer: string | undefined
+  readonly #sharer: string
   readonly #color: number
   readonly #onFirstFrame: (() => void) | undefined
   #part: VideoPart | undefined
   #frameCount = 0
 
-  /**
-   * `color` (0xrrggbb) fills the window until the first frame arrives. `sharer` is the id of the member who sends the track,
-   * unless that is over a direct connection.
-   */
-  constructor(track: MediaStreamTrack, color: number, onFirstFrame?: () => void, sharer?: string) {
+  /** `sharer` is the id of the member who sends the track. `color` (0xrrggbb) fills the window until the first frame arrives. */
+  constructor(track: MediaStreamTrack, sharer: string, color: number, onFirstFrame?: () => void) {
     this.#track = track
     this.#sharer = sharer
     this.#color = color

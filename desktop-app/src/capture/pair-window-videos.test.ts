@@ -26,7 +26,7 @@ function drawFrame(): void {
 vi.mock('@orvelle/webrtc/window-video-renderer.ts', () => ({
   WindowVideoRenderer: class {
     readonly #drawing: Partial<Drawing>
-    constructor(track: string, color: number, onFirstFrame: () => void) {
+    constructor(track: string, _sharer: string, color: number, onFirstFrame: () => void) {
       this.#drawing = { track, color, frames: 0, onFirstFrame }
     }
     renderToWindow(remoteWindowId: number, handle: Buffer, insets: object) {

@@ -158,8 +158,7 @@ export class PairWindowVideos {
 
 /** For a window that shows the member's video, or a part of it. */
 function rendererFor({ colorId, jitsiId }: PairWindow, track: Track, onFirstFrame: () => void): WindowVideoRenderer {
-  const sharer = track.isP2P ? undefined : jitsiId
-  return new WindowVideoRenderer(track.getTrack(), numericColorForId(colorId), onFirstFrame, sharer)
+  return new WindowVideoRenderer(track.getTrack(), jitsiId, numericColorForId(colorId), onFirstFrame)
 }
 
 function endOutgoing(pairWindow: PairWindow): void {

@@ -156,8 +156,6 @@ export interface Track extends Emits<TrackEvents> {
   getParticipantId(): string
   /** Only remote tracks have it. */
   getSourceName?(): string | undefined
-  /** Whether a remote track comes over a direct connection. */
-  isP2P?: boolean
   getType(): MediaType
   isLocal(): boolean
   isMuted(): boolean

@@ -1,9 +1,6 @@
 import type { Rectangle, Size } from 'electron'
 import { isInside, type Place } from './place.ts'
 
-/** Names the format, with its version. Members whose application has another one get the video alone. */
-export const exactPictureFormat = 'exact-pictures-1'
-
 /**
  * Viewers say this in place of a picture's time before they ask for a whole one. It tells that their application can
  * scroll what it shows. To older sharers it means nothing.
