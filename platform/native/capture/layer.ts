@@ -2,6 +2,9 @@ import type { Point, Rectangle } from 'electron'
 import { overlapOf } from '@orvelle/shell/screen/nearest-display.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 
+/** Enough for the usual radius of up to 16 pixels. */
+const [cornerSize, cornerInset] = [16, 8]
+
 /** A picture that lies somewhere on the desktop. */
 export interface Layer {
   /** Its id in the render extension. */
@@ -23,17 +26,35 @@ export interface View {
 /** Draws the view to a place in the target picture. */
 export function drawView({ render }: PictureDisplay, { area, layers }: View, target: number, place: Point, scale = 1) {
   const scaled = (length: number) => Math.round(length * scale)
-  layers.forEach(({ picture, origin, parts }, index) => {
+  layers.forEach(({ picture, origin, parts, isOpaque }, index) => {
     render.SetPictureTransform(picture, [1 / scale, 0, 0, 0, 1 / scale, 0, 0, 0, 1])
     render.SetPictureFilter(picture, scale === 1 ? 'nearest' : 'bilinear')
-    const operation = index === 0 ? render.PictOp.Src : render.PictOp.Over
-    for (const { x, y, width, height } of parts.map((part) => overlapOf(part, area))) {
-      if (width === 0 || height === 0) continue
-      const from = [scaled(x - origin.x), scaled(y - origin.y)]
+    const draw = (operation: number, { x, y, width, height }: Rectangle, from: Point = { x, y }) => {
+      const source = [scaled(from.x - origin.x), scaled(from.y - origin.y)]
       const to = [place.x + scaled(x - area.x), place.y + scaled(y - area.y)]
-      render.Composite(operation, picture, 0, target, ...from, 0, 0, ...to, scaled(width), scaled(height))
+      render.Composite(operation, picture, 0, target, ...source, 0, 0, ...to, scaled(width), scaled(height))
+    }
+    for (const part of parts.map((part) => overlapOf(part, area))) {
+      if (part.width === 0 || part.height === 0) continue
+      draw(index === 0 ? render.PictOp.Src : render.PictOp.Over, part)
+      if (index > 0 || isOpaque) continue
+      for (const { corner, inside } of cornersOf(part)) {
+        draw(render.PictOp.Src, corner, inside)
+        draw(render.PictOp.Over, corner)
+      }
     }
   })
+}
+
+/** Rounded windows and menus are transparent there, which would look black. What lies a little further in fills them. */
+function cornersOf({ x, y, width, height }: Rectangle): { corner: Rectangle; inside: Point }[] {
+  if (Math.min(width, height) < 2 * cornerSize) return []
+  return [x, x + width - cornerSize].flatMap((left) =>
+    [y, y + height - cornerSize].map((top) => ({
+      corner: { x: left, y: top, width: cornerSize, height: cornerSize },
+      inside: { x: left + (left > x ? -cornerInset : cornerInset), y: top + (top > y ? -cornerInset : cornerInset) },
+    })),
+  )
 }
 
 /** Leaves out the layers that lie wholly behind an opaque one, such as all but one of several maximized windows. */
