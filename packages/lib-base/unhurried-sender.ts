@@ -11,8 +11,6 @@ interface Socket {
 const toleratedQueueMs = 60
 const leastPartBytes = 2800
 const allowedOnTheWay = { least: 2 * leastPartBytes, first: 16 * 1024, most: 4 * 1024 * 1024 }
-/** The way itself can become longer. So much of a delay is forgotten in each second. */
-const forgottenMsPerSecond = 4
 /** What our pings say: one goes ahead of the first part, and one after each. */
 const pings = { ahead: 'ahead', after: 'after' }
 
@@ -27,13 +25,13 @@ export class UnhurriedSender {
   #allowedBytes = allowedOnTheWay.first
   #loweredAt = -Infinity
   #askedAt = 0
-  /** How long an answer takes when nothing is in its way. */
-  #way = { ms: Infinity, at: 0 }
+  /** How long an answer took when none of our parts was in its way. A busy process at the other end counts as part of it. */
+  #wayMs = 0
 
   constructor(socket: Socket) {
     this.#socket = socket
     socket.on('pong', (data) => {
-      if (String(data) === pings.ahead) this.#noteWay()
+      if (String(data) === pings.ahead) this.#wayMs = performance.now() - this.#askedAt
       else if (String(data) === pings.after) this.#noteAnswer()
     })
   }
@@ -72,18 +70,12 @@ export class UnhurriedSender {
     }
   }
 
-  #noteWay(): void {
-    const now = performance.now()
-    const { ms, at } = this.#way
-    this.#way = { ms: Math.min(now - this.#askedAt, ms + ((now - at) / 1000) * forgottenMsPerSecond), at: now }
-  }
-
   #noteAnswer(): void {
     const isFull = this.#bytesOnTheWay >= this.#allowedBytes / 2
     const part = this.#onTheWay.shift()
     if (!part) return
     const now = performance.now()
-    if (now < part.sentAt + this.#way.ms + toleratedQueueMs) {
+    if (now < part.sentAt + this.#wayMs + toleratedQueueMs) {
       if (isFull) this.#allowedBytes = Math.min(allowedOnTheWay.most, this.#allowedBytes + part.bytes)
     } else if (part.sentAt > this.#loweredAt) {
       this.#allowedBytes = Math.max(allowedOnTheWay.least, this.#allowedBytes / 2)
