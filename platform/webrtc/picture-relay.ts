@@ -22,7 +22,7 @@ export class PictureRelay {
   static current: PictureRelay | undefined
 
   readonly #others: () => string[]
-  /** The members who show our pictures, each with what it has told first. That is `canScroll` unless it can't. */
+  /** The members who show our pictures, each with what it has asked for: `canScroll` unless it can't. */
   readonly #viewers = new Map<string, number>()
   /** The members whose pictures we show. */
   readonly #watched = new Map<string, PictureListener>()
@@ -105,8 +105,8 @@ export class PictureRelay {
 
   /** For a whole picture. */
   #ask(sharer: string): void {
-    this.#tellShown(sharer, canScroll)
     this.#tellShown(sharer, 0)
+    this.#tellShown(sharer, canScroll)
   }
 
   #tellShown(sharer: string, takenAt: number): void {

@@ -2,7 +2,7 @@ import type { Rectangle, Size } from 'electron'
 import { isInside, type Place } from './place.ts'
 
 /**
- * Viewers say this in place of a picture's time before they ask for a whole one. It tells that their application can
+ * Viewers say this in place of a picture's time when they have asked for a whole one. It tells that their application can
  * scroll what it shows. To older sharers it means nothing.
  */
 export const canScroll = 0xffffffff
