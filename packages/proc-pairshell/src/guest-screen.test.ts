@@ -59,6 +59,17 @@ test('a clear takes its turn behind output that is not parsed yet', async () => 
   expect([0, 1].map((row) => terminal.buffer.active.getLine(row)!.translateToString())).toEqual(['snap', 'shot'])
 })
 
+test('of several sizes that wait, the guest takes the newest', async () => {
+  const { terminal, notify, parsed } = startGuest()
+  const resize = vi.spyOn(terminal, 'resize')
+  for (const cols of [100, 50, 70]) {
+    notify('pty-data', 'output')
+    notify('resize-pty', { cols, rows: 20 })
+  }
+  await parsed()
+  expect(resize.mock.calls).toEqual([[70, 20]])
+})
+
 test('a guest that is far behind skips to the newest output and says so', async () => {
   const { terminal, typed, notify, parsed } = startGuest()
   for (const text of ['first ', 'skipped ', '\0'.repeat(400_000), '\0'.repeat(400_000), 'newest'])

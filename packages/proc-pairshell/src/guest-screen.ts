@@ -1,6 +1,7 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { Link, TerminalNotices, TerminalReports } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
+import type { TerminalGrid } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { IFunctionIdentifier, IParser, Terminal } from '@xterm/xterm'
 
 /** A machine slower than the host's would fall ever further behind a flood, so it skips the oldest output. */
@@ -34,6 +35,7 @@ export function runGuestScreen(scope: Scope, { terminal, background, canType }: 
   const queue = new SerialTaskQueue()
   const write = (text: string) => new Promise<void>((resolve) => terminal.write(text, resolve))
   let backlogLength = 0
+  let latestGrid: TerminalGrid | undefined
 
   function show(text: string): Promise<void> {
     backlogLength += text.length
@@ -45,7 +47,13 @@ export function runGuestScreen(scope: Scope, { terminal, background, canType }: 
   }
   scope.add(background.listen('pty-data', show))
   scope.add(background.listen('clear-pty', () => show(fullReset)))
-  scope.add(background.listen('resize-pty', ({ cols, rows }) => queue.add(() => terminal.resize(cols, rows))))
+  scope.add(
+    background.listen('resize-pty', (grid) => {
+      latestGrid = grid
+      // A host can change its size faster than an emulator follows.
+      void queue.add(() => grid === latestGrid && terminal.resize(grid.cols, grid.rows))
+    }),
+  )
 
   ignoreQueries(terminal.parser)
   const type = (text: string) => {
