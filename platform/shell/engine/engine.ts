@@ -7,7 +7,7 @@ import type { Protocol } from 'devtools-protocol'
 import { pagesOrigin } from '../messages/pages.ts'
 import { DevTools, type DevToolsSession } from './dev-tools.ts'
 import { EngineError, longestStartMs, withinTimeLimit } from './engine-error.ts'
-import { addToProfile, extensionId } from './profile-extension.ts'
+import { addToProfile, copyExtensions, extensionId } from './profile-extension.ts'
 import { engineSwitches } from './switches.ts'
 
 export interface Target {
@@ -56,8 +56,7 @@ const makePlainWindow = `chrome.windows.create({ type: 'popup', url: 'about:blan
 const makeTransparentWindow = `new Promise((done) =>
   chrome.app.window.create('blank.html', { frame: 'none', alphaEnabled: true, focused: false }, () => done()))`
 
-const extensionFolder = (name: string) => path.join(import.meta.dirname, 'extensions', name)
-const transparentWindows = extensionFolder('transparent-windows')
+const transparentWindows = 'transparent-windows'
 const keptErrorCharacters = 4096
 const shownErrorLines = 5
 /** Chromium's last lines can arrive after its exit, and its helpers can keep the pipe open for longer. */
@@ -69,14 +68,16 @@ const longestCloseMs = 15_000
 export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   readonly devTools: DevTools
   readonly process: ChildProcess
+  readonly #extensionsFolder: string
   /** Callbacks for targets that are about to attach: the next window's page, and extensions by name. */
   readonly #expected = new Map<string, (target: Target) => void>()
   readonly #extensions = new Map<string, Promise<Target>>()
   #errorOutput = ''
 
-  private constructor(child: ChildProcess) {
+  private constructor(child: ChildProcess, extensionsFolder: string) {
     super()
     this.process = child
+    this.#extensionsFolder = extensionsFolder
     this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
     child.stderr!.setEncoding('utf8').on('data', (text: string) => {
       this.#errorOutput = (this.#errorOutput + text).slice(-keptErrorCharacters)
@@ -89,7 +90,8 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
 
   static async start({ program, folder, port, switches, onSpawn }: StartOptions): Promise<Engine> {
     const isRoot = process.getuid?.() === 0
-    addToProfile(folder, transparentWindows)
+    const extensionsFolder = copyExtensions(folder)
+    addToProfile(folder, path.join(extensionsFolder, transparentWindows))
     const child = spawn(program, [...engineSwitches({ folder, port, isRoot }), ...switches], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // An interrupt at the terminal is for the application, which needs its pages to quit. Chromium ends with the pipe.
@@ -104,7 +106,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     await once(child, 'spawn').catch((cause: unknown) => {
       throw new EngineError(`Chromium can't be started as ${program}.`, { cause })
     })
-    const engine = new Engine(child)
+    const engine = new Engine(child, extensionsFolder)
     onSpawn()
     const closed = once(child, 'close')
     try {
@@ -154,7 +156,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
 
   /** Opens a window with an empty page. Calls must not overlap, because pages are matched to calls by order. */
   async openWindow(isTransparent: boolean): Promise<PageTarget> {
-    const maker = await this.#extension(isTransparent ? 'transparent-windows' : 'plain-windows')
+    const maker = await this.#extension(isTransparent ? transparentWindows : 'plain-windows')
     const arrival = this.#expect('page')
     const made = maker.session.evaluate<number>(isTransparent ? makeTransparentWindow : makePlainWindow)
     // The extension's call can return as late as the page's load, so only its failure matters here.
@@ -164,7 +166,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
 
   /** Does the work of the first transparent window in advance: it takes several times as long as the others. */
   prepareTransparentWindows(): void {
-    this.#extension('transparent-windows').catch(() => {}) // Opening a window reports the error.
+    this.#extension(transparentWindows).catch(() => {}) // Opening a window reports the error.
   }
 
   /** Opens a page that is never shown. */
@@ -253,9 +255,10 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   }
 
   /** Installs an extension, unless it is in the profile and only has to be woken. */
-  async #load(folder: string): Promise<void> {
+  async #load(name: string): Promise<void> {
+    const folder = path.join(this.#extensionsFolder, name)
     const wake = `chrome.runtime.sendMessage('${extensionId(folder)}', 'wake').catch(() => false)`
-    if (folder === transparentWindows && (await this.ask<boolean>(wake))) return
+    if (name === transparentWindows && (await this.ask<boolean>(wake))) return
     await this.devTools.browser.send('Extensions.loadUnpacked', { path: folder })
   }
 
@@ -264,7 +267,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     let extension = this.#extensions.get(name)
     if (!extension) {
       const running = this.#expect(name)
-      extension = this.#load(extensionFolder(name)).then(
+      extension = this.#load(name).then(
         () => running,
         (cause: Error) => Promise.reject(this.failure(`can't make Orvelle's windows (${cause.message})`, cause)),
       )

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { createHash, hash } from 'node:crypto'
+import { cpSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 /** The part of Chromium's preferences that lists the extensions by id. */
@@ -9,6 +9,22 @@ interface Preferences {
 
 /** Chromium's number for an extension that was loaded from a folder. Only ours are in the profile. */
 const fromFolder = 4
+
+const ownExtensions = path.join(import.meta.dirname, 'extensions')
+
+/**
+ * Copies the extensions into Chromium's profile and returns their folder. As a snap, Chromium can't read other hidden
+ * folders of the home folder, and installed versions are in one. Changed extensions get another folder, and so new ids.
+ */
+export function copyExtensions(profile: string): string {
+  const files = globSync('*/*', { cwd: ownExtensions }).sort()
+  const content = files.map((file) => readFileSync(path.join(ownExtensions, file), 'utf8'))
+  const folder = path.join(profile, `orvelle-extensions-${hash('sha1', content.join()).slice(0, 12)}`)
+  if (existsSync(folder)) return folder
+  cpSync(ownExtensions, `${folder}.new`, { recursive: true })
+  renameSync(`${folder}.new`, folder)
+  return folder
+}
 
 /** The id that Chromium gives to the extension in this folder. */
 export function extensionId(folder: string): string {
