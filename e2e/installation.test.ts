@@ -63,8 +63,9 @@ test('an installed application updates itself, but not to a damaged or wrongly s
 
   const screen = await startVirtualDisplay()
   onTestFinished(screen.stop)
-  const command = ['node', 'installer/start.ts'].map((name) => path.join(versions, 'current', name))
-  const application = await Application.start({ ...screen, folder: home, command: command as [string, string] })
+  const script = path.join(versions, 'current/installer/start.ts')
+  // At the moment of an update, the Node.js of one version starts the next one.
+  const application = await Application.start({ ...screen, folder: home, command: [process.execPath, script] })
   const update = (await application.page('settings')).getByRole('button', { name: 'Update', exact: true })
   const updateUntilLogged = (text: string) =>
     until(`"${text}"`, async () => {
@@ -78,13 +79,16 @@ test('an installed application updates itself, but not to a damaged or wrongly s
   await swapByte()
   await updateUntilLogged('Downloaded and verified an update')
 
+  // The installer logs nothing, and takes as long as the disk does. Meanwhile the window says what is going on.
+  const installer = path.join(home, 'data/update/installer')
+  await expect.poll(() => findProcesses(installer)).not.toEqual([])
+  expect(await update.count()).toBe(0)
+  while (findProcesses(installer).length > 0) await delay(100)
   expect(await application.ended).toBe(0)
-  // The installer logs nothing, and takes as long as the disk does.
-  while (findProcesses(path.join(home, 'data/update/installer')).length > 0) await delay(100)
   const isStarted = 'Window is ready to receive commands name="background-renderer"'
   await expect.poll(async () => (await application.log()).split(isStarted).length).toBe(3)
   expect(await application.log()).toContain(`Starting orvelle version="${nextVersion}" packaged=true`)
-  const successor = application.processes().find((line) => line.includes(command[1]!))!
+  const successor = application.processes().find((line) => line.includes(script))!
   process.kill(Number.parseInt(successor, 10), 'SIGTERM')
   await expect.poll(() => application.processes()).toEqual([])
   expect(await readlink(path.join(versions, 'current'))).toMatch(nextVersion)

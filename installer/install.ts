@@ -5,6 +5,7 @@ import { linkSchemes } from '@orvelle/lib-ipc/links/link-text.ts'
 import { setSchemeHandler } from '@orvelle/shell/app/scheme-handler.ts'
 import { lastingPath } from '@orvelle/shell/app/installed-version.ts'
 import { findChromium } from '@orvelle/shell/engine/find-chromium.mjs'
+import gt from 'semver/functions/gt.js'
 
 const root = path.resolve(import.meta.dirname, '..')
 /** Has a folder for each version, such as "8.12.0.k3Xq9a"; the links "current" and "last" lead to two of them. */
@@ -18,6 +19,10 @@ if (!findChromium()) {
 }
 
 const former = targetOf('current')
+if (former && gt(versionOf(former), versionOf(own))) {
+  console.log(`Orvelle ${versionOf(former)} is installed, which is newer than ${versionOf(own)}. It stays.`)
+  process.exit()
+}
 if (former && versionOf(former) !== versionOf(own)) pointTo(former, 'last')
 pointTo(own, 'current')
 const command = [process.execPath, path.join(import.meta.dirname, 'start.ts')].map(lastingPath)

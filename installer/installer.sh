@@ -1,6 +1,6 @@
 #!/bin/sh
 # Installs Orvelle @VERSION@ for the user who runs it, and starts it with the given arguments, unless the first one is
-# --no-start. When it can't be installed, such as on a full disk, the last version starts: it has quit for the update.
+# --no-start. When it can't be installed, such as on a full disk, the last version starts: it may have quit for this one.
 # An archive with the application follows the last line.
 set -eu
 if [ "$(uname -sm)" != 'Linux x86_64' ]; then
@@ -24,10 +24,15 @@ finish() {
 }
 version=
 trap 'finish "$@"' EXIT
+trap 'exit 1' HUP INT TERM
 
 # One installer at a time.
 exec 9>"$folder/lock"
 flock 9
+if [ "$(df -Pk "$folder" | awk 'END { print $4 }')" -lt @KILOBYTES@ ]; then
+  echo "Orvelle needs @KILOBYTES@ kB of free space in $folder." >&2
+  exit 1
+fi
 version=$(mktemp -d "$folder/@VERSION@.XXXXXX")
 tail -n +@LINES@ "$0" | tar -xz --no-same-owner --no-same-permissions -C "$version"
 sync -f "$version" # Or the version could be switched to and, after a power cut, be empty.

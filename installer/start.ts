@@ -3,8 +3,13 @@ import { enableCompileCache } from 'node:module'
 import path from 'node:path'
 
 const root = path.resolve(import.meta.dirname, '..')
+const node = path.join(root, 'node')
+const cache = path.join(root, 'cache')
+const { NODE_COMPILE_CACHE = cache } = process.env
 // Type stripping and compiling take most of a start's time, so their results are kept, those of the services too.
-process.env.NODE_COMPILE_CACHE = path.join(root, 'cache')
+process.env.NODE_COMPILE_CACHE = cache
+// An update between the two words of the command combines two versions, and a restart for one inherits its cache.
+if (process.execPath !== node || NODE_COMPILE_CACHE !== cache) process.execve!(node, [node, ...process.argv.slice(1)])
 enableCompileCache()
 const { startApplication } = await import('../scripts/start-application.ts')
 await startApplication(path.join(root, 'pages'))

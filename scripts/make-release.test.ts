@@ -6,12 +6,15 @@ import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import { makeInstaller } from './make-release.ts'
 
-test('a version that cannot be installed leaves nothing behind, and the one that quit for it starts again', async () => {
+test.each([
+  ['fails', 'exit 1'],
+  ['is ended by a shutdown', 'kill $PPID'],
+])('an installation that %s leaves nothing behind, and the last version starts again', async (_, installation) => {
   using folder = mkdtempDisposableSync(path.join(tmpdir(), 'release-'))
   const [staged, current] = ['staged', 'share/orvelle/current'].map((name) => path.join(folder.path, name))
   const started = path.join(folder.path, 'started')
   for (const [version, script] of [
-    [staged!, 'exit 1'],
+    [staged!, installation],
     [current!, `echo "$@" > '${started}'`],
   ] as const) {
     mkdirSync(version, { recursive: true })

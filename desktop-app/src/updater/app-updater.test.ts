@@ -7,7 +7,7 @@ import { openTestServer } from './test-server.ts'
 import type { DownloadProgress, UpdateClient } from './update-client.ts'
 import type { UpdaterConfig } from './updater-config.ts'
 
-vi.mock('./install-on-exit.ts')
+vi.mock('./run-installer.ts')
 
 const release: Release = { version: '8.12.0', file: 'x', size: 1, sha512: '', signature: '' }
 const half: DownloadProgress = { percent: 50, transferred: 1, total: 2 }
@@ -15,11 +15,11 @@ const half: DownloadProgress = { percent: 50, transferred: 1, total: 2 }
 let client: { check: ReturnType<typeof vi.fn>; download: ReturnType<typeof vi.fn> }
 beforeEach(() => void (client = { check: vi.fn().mockResolvedValue(release), download: vi.fn() }))
 
-type Facts = Partial<UpdaterConfig> & { version?: string; isPackaged?: boolean; quit?: () => void }
+type Facts = Partial<UpdaterConfig> & { version?: string; isPackaged?: boolean; restart?: () => void }
 
-function updater({ version = '8.11.14', isPackaged = true, quit = () => {}, ...config }: Facts = {}) {
+function updater({ version = '8.11.14', isPackaged = true, restart = () => {}, ...config }: Facts = {}) {
   const standard = { allowUpdates: true, updateServerUrl: 'http://localhost:1', managedUpdateUrl: '' }
-  const application = { version, isPackaged, quit }
+  const application = { version, isPackaged, restart }
   return new AppUpdater({ ...standard, ...config }, client as unknown as UpdateClient, application)
 }
 
@@ -75,8 +75,8 @@ test('a caller that joins a running download gets the remaining progress once', 
 })
 
 test('only a finished download can be installed', async () => {
-  const quit = vi.fn()
-  const updates = updater({ quit })
+  const restart = vi.fn()
+  const updates = updater({ restart })
   client.download.mockImplementation(
     (_release, _onProgress, signal: AbortSignal) =>
       new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))),
@@ -86,12 +86,12 @@ test('only a finished download can be installed', async () => {
   updates.cancelDownload()
   expect(await canceled).toBeNull()
   updates.installUpdate()
-  expect(quit).not.toHaveBeenCalled()
+  expect(restart).not.toHaveBeenCalled()
 
   client.download.mockResolvedValue('/installer')
   expect(await updates.downloadUpdateIfAvailable()).toMatchObject({ version: '8.12.0' })
   updates.installUpdate()
-  expect(quit).toHaveBeenCalledOnce()
+  expect(restart).toHaveBeenCalledOnce()
 })
 
 const serve = (files: Record<string, string>) =>

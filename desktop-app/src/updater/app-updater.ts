@@ -6,9 +6,9 @@ import { net } from '@orvelle/shell/electron.ts'
 import lt from 'semver/functions/lt.js'
 import parse from 'semver/functions/parse.js'
 import valid from 'semver/functions/valid.js'
-import { installOnExit, startAfterInstall } from './install-on-exit.ts'
 import { ProgressReports, type ProgressTarget } from './progress-reports.ts'
 import type { Release } from './release.ts'
+import { runInstaller } from './run-installer.ts'
 import type { UpdateClient } from './update-client.ts'
 import type { UpdaterConfig } from './updater-config.ts'
 import { updaterLogger as logger } from './updater-logger.ts'
@@ -18,7 +18,7 @@ const requestTimeoutMs = 10_000
 interface RunningApplication {
   version: string
   isPackaged: boolean
-  quit(): void
+  restart(): void
 }
 
 interface Download {
@@ -35,7 +35,8 @@ export class AppUpdater implements Hosted<Contract> {
   #found: Release | undefined
   #check: Promise<AppUpdate | null> | undefined
   #download: Download | undefined
-  #hasInstaller = false
+  /** The version that the next start has. */
+  #installed: string | undefined
 
   constructor(config: UpdaterConfig, client: UpdateClient, application: RunningApplication) {
     this.#config = config
@@ -84,10 +85,10 @@ export class AppUpdater implements Hosted<Contract> {
     logger.info('Download canceled.')
   }
 
+  /** The update is there already, so this only starts it. */
   installUpdate(): void {
-    if (!this.#hasInstaller) return logger.warn('There is no downloaded update to install.')
-    startAfterInstall()
-    this.#application.quit()
+    if (!this.#installed) return logger.warn('There is no downloaded update to install.')
+    this.#application.restart()
   }
 
   async needsUpdate(): Promise<{ needsUpdate: boolean; updateAllowed: boolean }> {
@@ -166,9 +167,10 @@ export class AppUpdater implements Hosted<Contract> {
     try {
       const release = this.#found
       if (!release) throw new Error('No check has found an update')
-      const file = await this.#client.download(release, (progress) => reports.progress(progress), signal)
-      installOnExit({ file, sha512: release.sha512 })
-      this.#hasInstaller = true
+      if (this.#installed !== release.version) {
+        await runInstaller(await this.#client.download(release, (progress) => reports.progress(progress), signal))
+        this.#installed = release.version
+      }
       reports.downloaded(release)
       return this.getUpdateAvailable()
     } catch (error) {

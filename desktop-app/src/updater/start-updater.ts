@@ -4,6 +4,7 @@ import { ORVELLE_VERSION, RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { app } from '@orvelle/shell/electron.ts'
+import { relaunchAfterEnd } from '../relaunch.ts'
 import { AppUpdater } from './app-updater.ts'
 import { UpdateClient } from './update-client.ts'
 import { readUpdaterConfig } from './updater-config.ts'
@@ -16,6 +17,10 @@ export function startUpdater(): void {
     publisherKey: installation().settings.updatePublisherKey,
     folder: path.join(app.getPath('userData'), 'update'),
   })
-  const application = { version: ORVELLE_VERSION, isPackaged: app.isPackaged, quit: () => app.quit() }
+  const restart = () => {
+    relaunchAfterEnd()
+    app.quit()
+  }
+  const application = { version: ORVELLE_VERSION, isPackaged: app.isPackaged, restart }
   registerProxy(appUpdater, new AppUpdater(config, client, application))
 }
