@@ -1,5 +1,6 @@
 import { globSync } from 'node:fs'
 import path from 'node:path'
+import { buildEnvironment, ORVELLE_VERSION } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { buildConferenceLibrary } from './build-conference-library.ts'
 import { buildIfStale } from './build-if-stale.ts'
 
@@ -12,10 +13,11 @@ const startPages = ['remote-control', 'background-renderer', 'settings'].map(ent
 /** Builds the pages of all windows, and the client library that the main process loads too, unless they are fresh. */
 export async function buildPages(): Promise<void> {
   await buildConferenceLibrary()
-  await buildIfStale(pagesFolder, ['packages', 'vite.config.ts', 'scripts/build-pages.ts'], bundle)
+  await buildIfStale(pagesFolder, ['packages', 'vite.config.ts', 'scripts/build-pages.ts'], bundlePages)
 }
 
-async function bundle(outDir: string): Promise<void> {
+/** The pages contain the version. */
+export async function bundlePages(outDir: string, version = ORVELLE_VERSION): Promise<void> {
   console.log('Building the pages …')
   const { build } = await import('vite')
   const otherPages = globSync(entryOf('*')).filter((page) => !startPages.includes(page))
@@ -25,6 +27,7 @@ async function bundle(outDir: string): Promise<void> {
     await build({
       configFile: path.join(root, 'vite.config.ts'),
       logLevel: 'warn',
+      define: { __BUILD_ENVIRONMENT__: JSON.stringify({ ...buildEnvironment, ORVELLE_VERSION: version }) },
       build: { outDir, emptyOutDir: false, license, rolldownOptions: { input } },
     })
   }

@@ -24,11 +24,13 @@ async function open(managedUrl?: string) {
 }
 
 test('shows the progress once asked, offers a failed download again, and installs a complete one', async () => {
-  const { update, downloads, labelAfter, installUpdate } = await open()
+  const { update, hasFailed, downloads, labelAfter, installUpdate } = await open()
   expect(await labelAfter(() => downloads[0]!.progress(37.4))).toBe('Update')
   expect(await labelAfter(update)).toBe('Downloading 37%')
   expect(await labelAfter(() => downloads[0]!.end(false))).toBe('Update')
+  expect(hasFailed.value).toBe(true)
   expect(await labelAfter(update)).toBe('Downloading...')
+  expect(hasFailed.value).toBe(false)
   expect(await labelAfter(() => downloads[1]!.end(true))).toBe('Downloading 100%')
   expect(await labelAfter(update, 300)).toBe('Restarting...')
   expect(installUpdate).not.toHaveBeenCalled()

@@ -16,6 +16,7 @@ export function startForcedUpdate(scope: Scope, steps: UpdateSteps) {
   const state = ref<'offer-update' | 'show-progress' | 'restarting'>('offer-update')
   const percent = ref<number>()
   const newVersion = ref<string>()
+  const hasFailed = ref(false)
   const managedUpdateUrl = steps.managedUpdateUrl()
   let download: 'none' | 'running' | 'done' = 'none'
 
@@ -27,13 +28,16 @@ export function startForcedUpdate(scope: Scope, steps: UpdateSteps) {
 
   async function checkAndDownload() {
     download = 'running'
+    hasFailed.value = false
     const isManaged = Boolean(await managedUpdateUrl)
     newVersion.value = (await steps.checkIfUpdateAvailable())?.versionWithChannel
     if (isManaged || scope.hasEnded) return
     const isDownloaded = await steps.download((progress) => (percent.value = progress))
     download = isDownloaded ? 'done' : 'none'
     percent.value = isDownloaded ? 100 : undefined
-    if (!isDownloaded) state.value = 'offer-update'
+    if (isDownloaded) return
+    hasFailed.value = true
+    state.value = 'offer-update'
   }
 
   async function update() {
@@ -52,5 +56,5 @@ export function startForcedUpdate(scope: Scope, steps: UpdateSteps) {
   })
   void checkAndDownload()
 
-  return { state, label, newVersion, update }
+  return { state, label, newVersion, hasFailed, update }
 }
