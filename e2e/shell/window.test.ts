@@ -141,6 +141,15 @@ test('a window is seen once its program has painted the whole of it', async () =
   await expect.poll(() => colourAt(350, 250)).toBe('00ff00')
 })
 
+test('a window is seen only with its page, also when that is busy', async () => {
+  const window = await open({ show: false })
+  void window.webContents.executeJavaScript('for (const end = Date.now() + 500; Date.now() < end; );')
+  const seen = new Set([await colourAt(500, 300)])
+  window.showInactive()
+  while (!seen.has('ffcc00')) seen.add(await colourAt(500, 300))
+  expect(seen.size).toBe(2)
+})
+
 test('a transparent window shows what is below it and lets the pointer through', async () => {
   const below = await open()
   const above = new BrowserWindow({ ...bounds, frame: false, transparent: true, alwaysOnTop: true, focusable: false })

@@ -1,14 +1,23 @@
+import type { DevToolsSession } from '../engine/dev-tools.ts'
 import type { XDisplay } from '../x11/x-display.ts'
 
-/** A program that takes longer is shown as far as it has got. */
-const longestWaitMs = 2000
+/** A page that takes longer is shown as far as it has got. */
+const longestWaitMs = 10_000
+/** The second one begins when the first one has been drawn. */
+const twoFrames = 'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))'
 const largest = 0x7fff
 
 /**
- * Calls back once the program of a newly mapped window has painted the whole of it. Mapping gives the window an empty
- * picture, and a busy Chromium repaints what moves, such as a spinner, up to two seconds before the rest.
+ * Calls back once Chromium has painted the whole of a newly mapped window with its page. Mapping gives the window an empty
+ * picture. Chromium fills that with a dark colour until the page has drawn, and when it is busy, it repaints what moves,
+ * such as a spinner, up to two seconds before the rest.
  */
-export function whenPainted(x: XDisplay, window: number, callback: () => void): void {
+export function whenPainted(
+  x: XDisplay,
+  window: number,
+  page: DevToolsSession | undefined,
+  callback: () => void,
+): void {
   const { client, extensions } = x
   const { damage } = extensions
   const changes = client.AllocID()
@@ -19,7 +28,7 @@ export function whenPainted(x: XDisplay, window: number, callback: () => void): 
     damage.Destroy(changes)
     callback()
   }
-  // The first report is about the whole window as it was. The program may have painted it by then, so it is asked again.
+  // The first report is about the whole window as it was. Everything may have been painted by then, so it is asked for again.
   const ask = () => {
     isAsked = true
     damage.Subtract(changes, 0, 0)
@@ -27,9 +36,11 @@ export function whenPainted(x: XDisplay, window: number, callback: () => void): 
     client.SendEvent(window, 0, client.eventMask.Exposure!, expose)
   }
   const timer = setTimeout(end, longestWaitMs).unref()
+  const firstReport = Promise.withResolvers<void>()
   const endWatch = x.watch(changes, 0, ({ area, geometry }) => {
-    if (!isAsked) ask()
-    else if (area.w >= geometry.w && area.h >= geometry.h) end()
+    firstReport.resolve()
+    if (isAsked && area.w >= geometry.w && area.h >= geometry.h) end()
   })
   damage.Create(changes, window, damage.ReportLevel.BoundingBox)
+  void Promise.allSettled([firstReport.promise, page?.evaluate(twoFrames)]).then(ask)
 }

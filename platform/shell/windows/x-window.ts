@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Rectangle } from 'electron'
 import { isEqual } from 'es-toolkit/predicate/isEqual'
+import type { DevToolsSession } from '../engine/dev-tools.ts'
 import type { NativeImage } from '../images/native-image.ts'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
@@ -26,6 +27,8 @@ type Property = { type: AtomName; value: string | readonly number[] }
 /** An X window. Applies its settings and emits changes of its bounds and state. */
 export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; states: [ReadonlySet<AtomName>] }> {
   readonly id: number
+  /** What the window shows. */
+  page: DevToolsSession | undefined
   readonly #x: XDisplay
   /** Properties that Chromium overwrites and that we then restore. */
   readonly #properties = new Map<AtomName, Property>()
@@ -233,7 +236,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#appearing = undefined
     const unpainted = this.#unpainted
     if (!unpainted) return
-    whenPainted(this.#x, this.id, () => {
+    whenPainted(this.#x, this.id, this.page, () => {
       if (this.#unpainted !== unpainted) return // The window has been hidden and shown again.
       this.#unpainted = undefined
       this.setOpacity(unpainted.opacity)
