@@ -10,6 +10,8 @@ interface Socket {
 /** So long a voice that shares the link may wait behind our messages, or on a very narrow one behind two parts. */
 const toleratedQueueMs = 60
 const leastPartBytes = 2800
+/** An answer or a notice. Asking how long it takes would cost more than the message. */
+const smallBytes = 200
 const allowedOnTheWay = { least: 2 * leastPartBytes, first: 16 * 1024, most: 4 * 1024 * 1024 }
 /** What our pings say: one goes ahead of the first part, and one after each. */
 const pings = { ahead: 'ahead', after: 'after' }
@@ -42,6 +44,7 @@ export class UnhurriedSender {
   }
 
   send(message: Uint8Array): void {
+    if (this.#waiting.length === 0 && message.length < smallBytes) return this.#socket.send(message, { fin: true })
     this.#waiting.push(message)
     this.#sendParts()
   }
