@@ -41,6 +41,7 @@ export async function benchConferenceCrowds(): Promise<Figure[]> {
       figures.push(
         figure(`${name}: members who got in`, joined, '', memberCount),
         figure(`${name}: voices that arrive`, 100 * arrived.voices, '%', 100),
+        figure(`${name}: pictures that the server has time for`, 100 * arrived.sentPictures, '%', 100),
         figure(`${name}: pictures that arrive`, 100 * arrived.pictures, '%', 100),
         figure(`${name}: processor`, used, 'cores', used),
         figure(`${name}: memory`, memory, 'MB', memoryBefore),

@@ -28,7 +28,7 @@ export class Crowd {
     })
     for (let first = 0; first < members.length; first += membersOfProcess) {
       const child = fork(fileURLToPath(new URL('./crowd-process.ts', import.meta.url)))
-      this.#states.set(child, { joined: 0, voices: 0, pictures: 0 })
+      this.#states.set(child, { joined: 0, voices: 0, pictures: 0, sentPictures: 0 })
       child.on('message', (state: CrowdState) => this.#states.set(child, state))
       child.send({ frames, members: members.slice(first, first + membersOfProcess) } satisfies CrowdOrder)
     }
@@ -37,17 +37,24 @@ export class Crowd {
   get state(): CrowdState {
     const states = [...this.#states.values()]
     const sum = (kind: keyof CrowdState) => states.reduce((total, state) => total + state[kind], 0)
-    return { joined: sum('joined'), voices: sum('voices'), pictures: sum('pictures') }
+    return {
+      joined: sum('joined'),
+      voices: sum('voices'),
+      pictures: sum('pictures'),
+      sentPictures: sum('sentPictures'),
+    }
   }
 
-  /** The share of what was sent for somebody that also got there, between two states. */
+  /** The shares of what was sent that also got to the others, and of the pictures that the server let them send. */
   arrived(from: CrowdState, to: CrowdState, seconds: number) {
     const { rooms, membersEach, speakersEach, video } = this.#options
     const packetsOfFrame = video.reduce((sum, frame) => sum + Math.ceil(frame.length / 1100), 0) / video.length
+    const sentPictures = to.sentPictures - from.sentPictures
     const ways = rooms * (membersEach - 1) * seconds
     return {
       voices: (to.voices - from.voices) / (ways * speakersEach * 50),
-      pictures: (to.pictures - from.pictures) / (ways * membersEach * 25 * packetsOfFrame),
+      pictures: (to.pictures - from.pictures) / (sentPictures * (membersEach - 1)),
+      sentPictures: sentPictures / (rooms * membersEach * seconds * 25 * packetsOfFrame),
     }
   }
 

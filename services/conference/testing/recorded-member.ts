@@ -23,6 +23,14 @@ const frameMs = 40
 const silence = Buffer.from([0xf8, 0xff, 0xfe])
 const voice = Buffer.concat([silence, Buffer.alloc(77)])
 
+/** What the server lets a member send, in bits a second, if these packets say so. */
+function bitrateLimitIn(packets: Buffer): number | undefined {
+  const at = packets.indexOf('REMB')
+  if (at < 0) return undefined
+  const value = packets.readUInt32BE(at + 4)
+  return (value & 0x3ffff) * 2 ** ((value >> 18) & 0x3f)
+}
+
 /** A member that loops a recorded VP8 video, so that many of them use almost no CPU. */
 export class RecordedMember {
   /** Whether its microphone hears something. */
@@ -37,6 +45,9 @@ export class RecordedMember {
   readonly #timer: NodeJS.Timeout
   readonly #numbers = { audio: 0, video: 0, transport: 0 }
   #nextFrame = 0
+  /** The share of its frames that the server lets it send. */
+  #pace = 1
+  #dueFrames = 0
   #ticks = 0
 
   /** The first frame must be a key frame. */
@@ -101,6 +112,7 @@ export class RecordedMember {
     this.#frames = frames
     this.transport = transport
     this.#ssrc = ssrc
+    const fullRate = (8000 / frameMs) * (frames.reduce((sum, { length }) => sum + length, 0) / frames.length)
     // It ignores incoming media and reads only feedback.
     const receiveOther = socket.onData
     socket.onData = (data, address) => {
@@ -110,7 +122,10 @@ export class RecordedMember {
         else if (data.length > voice.length) this.got.voices++
         return
       }
-      const isPictureLost = readRtcp(transport.srtcp.decrypt(data)).some(({ kind }) => kind === 'picture-lost')
+      const packets = transport.srtcp.decrypt(data)
+      const limit = bitrateLimitIn(packets)
+      if (limit !== undefined) this.#pace = Math.min(1, limit / fullRate)
+      const isPictureLost = readRtcp(packets).some(({ kind }) => kind === 'picture-lost')
       if (isPictureLost) this.#nextFrame = 0
     }
     const startedAt = performance.now()
@@ -125,17 +140,25 @@ export class RecordedMember {
     return this.#numbers.audio + this.#numbers.video
   }
 
+  /** How many packets of its video it has sent. */
+  get sentPictures(): number {
+    return this.#numbers.video
+  }
+
   end(): void {
     clearInterval(this.#timer)
   }
 
-  /** Sends sound every 20 ms and a video frame every 40 ms. */
+  /** Sends sound every 20 ms and a video frame every 40 ms, or less often if it is to send less. */
   #tick(): void {
     const time = this.#ticks++ * (frameMs / 2)
     for (let count = 0; count < this.voicesAtOnce; count++) {
       this.#send('audio', this.isSpeaking ? voice : silence, time * 48, true)
     }
     if (this.#ticks % 2 === 0) return
+    this.#dueFrames += this.#pace
+    if (this.#dueFrames < 1) return
+    this.#dueFrames--
     const frame = this.#frames[this.#nextFrame]!
     this.#nextFrame = (this.#nextFrame + 1) % this.#frames.length
     for (let at = 0; at < frame.length; at += packetSize) {
