@@ -5,6 +5,7 @@ const codecSelection = 'modules/RTC/CodecSelection.js'
 const session = 'modules/xmpp/JingleSessionPC.js'
 const peerConnection = 'modules/RTC/TraceablePeerConnection.js'
 const encodings = 'modules/RTC/TPCUtils.js'
+const localTrack = 'modules/RTC/JitsiLocalTrack.js'
 
 /** How long the former route still carries speech after a switch, so that the listener can take up the new one. */
 const routeOverlapMs = 1500
@@ -30,6 +31,14 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       file: 'modules/RTC/RTCUtils.js',
       find: 'deviceId: options.micDeviceId,',
       replace: 'deviceId: options.micDeviceId && { exact: options.micDeviceId },',
+    },
+  ],
+  'devices of one model are told apart': [
+    {
+      file: localTrack,
+      find: 'd.kind === kind && d.label === track.label);',
+      replace: `d.kind === kind
+            && (this.deviceId && this.deviceId !== 'default' ? d.deviceId === this.deviceId : d.label === track.label));`,
     },
   ],
   'the codec in use is known': [peerConnection, session].map((file) => ({

@@ -38,33 +38,32 @@ test('an unusable camera is reported and closed, and a leave closes the one in u
   expect(library.tracks.map(({ isLive }) => isLive)).toEqual([false, false])
 })
 
-test('an unplugged camera is replaced by another one, which starts muted', async () => {
+test.each([
+  ['there is another one', 'other'],
+  ['it is plugged in again', 'cam'],
+])('an unplugged camera is off, and the button works: %s', async (_case, next) => {
+  const failed = vi.fn()
+  camera.events.on('camera-failed', failed)
   await camera.toggleLocalVideo(true)
   library.changeDevices([device('other')])
   await vi.advanceTimersByTimeAsync(300)
-  expect(states()).toContainEqual(['other', true, true])
-})
-
-test('the button works again after the only camera was unplugged', async () => {
-  vi.stubGlobal('navigator', { mediaDevices: { enumerateDevices: async () => [] } })
-  await camera.toggleLocalVideo(true)
-  library.changeDevices([])
-  await vi.advanceTimersByTimeAsync(11_000)
+  expect(failed).toHaveBeenCalledOnce()
   expect(states()).toEqual([['cam', false, false]])
-  library.changeDevices([device('cam')])
+  library.changeDevices([device(next)])
   await camera.toggleLocalVideo(true)
-  expect(states()).toContainEqual(['cam', true, false])
+  expect(states().slice(1)).toEqual([[next, true, false]])
 })
 
-test('a camera that is turned on while a replacement is sought stays on', async () => {
-  vi.stubGlobal('navigator', { mediaDevices: { enumerateDevices: async () => library.devices } })
-  await camera.toggleLocalVideo(true)
-  library.changeDevices([])
-  await vi.advanceTimersByTimeAsync(500)
-  library.devices = [device('other')]
-  await camera.changeCamera('other')
-  await vi.advanceTimersByTimeAsync(3000)
-  expect(states().slice(1)).toEqual([['other', true, false]])
+test('a camera that is turned off while it opens is never sent', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  library.opening = promise
+  const sent: boolean[] = []
+  vi.spyOn(joined.conference, 'addTrack').mockImplementation(async (track) => void sent.push(!track.isMuted()))
+  const opened = camera.toggleLocalVideo(true)
+  await camera.toggleLocalVideo(false)
+  resolve()
+  await opened
+  expect(sent).toEqual([false])
 })
 
 test('a camera that cannot be turned on again is opened anew', async () => {
@@ -102,4 +101,13 @@ test('a picture is blurred from its start when the user has asked for that durin
   await onJoined!(joined.room.joined!)
   await joining.toggleLocalVideo(true)
   expect(library.tracks.map(({ effectsSet }) => effectsSet)).toEqual([1])
+})
+
+test('a picture is also blurred when the user asks for that while the first camera is being added', async () => {
+  const blurring = new Camera(joined.room, library.asLibrary, () => ({ stopEffect() {} }) as TrackEffect)
+  vi.spyOn(joined.conference, 'addTrack').mockImplementation(async () => {
+    void blurring.setUseBackgroundBlurring(true)
+  })
+  await blurring.toggleLocalVideo(true)
+  await vi.waitFor(() => expect(library.tracks.at(-1)!.effectsSet).toBe(1))
 })

@@ -2,7 +2,6 @@ import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
-import { createFallback } from '../devices/device-fallback.ts'
 import { followDevices, listDevices } from '../devices/follow-devices.ts'
 import type { MediaEffects } from '../effects/media-effects.ts'
 import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
@@ -20,7 +19,7 @@ type CameraEvents = {
   /** The user wants the camera to turn on with the conference, or no longer. Also emitted when it couldn't. */
   'camera-awaited': [isAwaited: boolean]
   'camera-changed': [deviceId: string | undefined]
-  /** The user has turned the camera on or chosen another one, and it can't be used. */
+  /** The user wants to be seen, and the camera is gone or can't be opened. */
   'camera-failed': []
 }
 
@@ -36,10 +35,8 @@ export class Camera {
   #awaitedBlur: boolean | undefined
   #blur: TrackEffect | undefined
   #track: LocalTrack | undefined
-  /** The user's latest wish. A camera that is being opened follows it. */
+  /** The user's latest wish. A conference that is being joined and a camera that is being opened follow it. */
   #isOff = true
-  /** Whether the user wants the camera to turn on with the conference. */
-  #startsOn = false
   /** The camera turns on with the conference, and has not opened yet. */
   #isStarting = false
 
@@ -50,19 +47,16 @@ export class Camera {
     room.onJoined((joined) => this.#onJoined(joined))
   }
 
-  /** The first call turns the camera on, regardless of `isEnabled`. */
   async toggleLocalVideo(isEnabled: boolean): Promise<void> {
     const { joined, logger } = this.#room
+    logger.info('Toggling local video', { enabled: isEnabled })
+    this.#isOff = !isEnabled
     if (!joined || this.#isStarting) {
-      logger.info('Video toggled before joining session. Queueing operation.')
-      this.#startsOn = isEnabled
       this.events.emit('camera-awaited', isEnabled)
       return
     }
+    if (!isEnabled) return this.#track?.mute()
     if (!this.#track) return this.#openPreferred()
-    logger.info('Toggling local video', { enabled: isEnabled })
-    this.#isOff = !isEnabled
-    if (!isEnabled) return this.#track.mute()
     try {
       await this.#track.unmute()
     } catch (error) {
@@ -71,19 +65,22 @@ export class Camera {
     }
   }
 
-  async changeCamera(deviceId: string): Promise<void> {
-    await this.#request(deviceId)
+  async changeCamera(deviceId?: string): Promise<void> {
+    const { joined } = this.#room
+    if (joined) await this.#requests.add(() => this.#open(joined, deviceId))
   }
 
   /** Reopens a running camera with or without blur. */
   async setUseBackgroundBlurring(isOn: boolean): Promise<void> {
-    if (!this.#room.joined) {
+    const { joined } = this.#room
+    if (!joined) {
       console.warn('Attempted to change background blurring but no conference exists.')
       this.#awaitedBlur = isOn
       return
     }
     this.#usesBlur = isOn
-    if (this.#track) await this.#request(this.#track.getDeviceId())
+    // Decided in turn, because a camera that is being opened may not be blurred any more.
+    await this.#requests.add(() => this.#track && this.#open(joined, this.#track.getDeviceId()))
   }
 
   #onJoined({ scope, params }: JoinedConference): void {
@@ -94,40 +91,32 @@ export class Camera {
       const track = this.#track
       this.#track = undefined
       this.#isOff = true
-      await track?.dispose()
+      await logger.errorIfFails('Failed to turn the camera off', async () => track?.dispose())
     }
-    scope.add(() => void logger.errorIfFails('Failed to turn the camera off', turnOff))
-    const use = (deviceId: string) => this.#request(deviceId, true)
-    const current = () => this.#requests.add(() => this.#track)
-    const fallBack = createFallback(scope, logger, { kind: 'videoinput', current, use, turnOff })
+    scope.add(() => void turnOff())
     followDevices(scope, this.#library, 'videoinput', (cameras) => {
-      const current = this.#track?.getDeviceId()
-      const isGone = current !== undefined && !cameras.some(({ deviceId }) => deviceId === current)
-      if (isGone) void fallBack('camera disconnected', cameras)
+      const track = this.#track
+      if (!track || cameras.some(({ deviceId }) => deviceId === track.getDeviceId())) return
+      void this.#requests.add(async () => {
+        if (this.#track !== track) return // The user has chosen another camera meanwhile.
+        if (!this.#isOff) this.events.emit('camera-failed')
+        await turnOff()
+      })
     })
-    if (this.#startsOn) void this.#start()
+    if (!this.#isOff) void this.#start()
   }
 
-  /** Turns the camera on with the conference. A click may take that back until the camera has opened. */
+  /** Turns the camera on with the conference. */
   async #start(): Promise<void> {
     this.#isStarting = true
     await this.#openPreferred()
-    const isStillWanted = this.#startsOn
-    this.#isStarting = this.#startsOn = false
+    this.#isStarting = false
     if (!this.#track) this.events.emit('camera-awaited', false)
-    else if (!isStillWanted) await this.toggleLocalVideo(false)
   }
 
   async #openPreferred(): Promise<void> {
     const devices = await listDevices(this.#library)
-    const device = selectDevice('videoinput', devices, getPreferredDevices().cameraDeviceId)
-    await this.#request(device?.deviceId, false)
-  }
-
-  async #request(deviceId: string | undefined, isOff = this.#isOff): Promise<void> {
-    const { joined } = this.#room
-    this.#isOff = isOff
-    if (joined) await this.#requests.add(() => this.#open(joined, deviceId))
+    await this.changeCamera(selectDevice('videoinput', devices, getPreferredDevices().cameraDeviceId)?.deviceId)
   }
 
   async #open(joined: JoinedConference, cameraDeviceId: string | undefined): Promise<void> {
@@ -146,7 +135,7 @@ export class Camera {
       if (scope.hasEnded) return
       logger.report(`ACCESSING_CAMERA_FAILED Error attempting to use camera: ${error}`, error)
       if (!this.#isOff) this.events.emit('camera-failed')
-      this.#isOff ||= !this.#track
+      this.#isOff = this.#track?.isMuted() ?? true
     }
   }
 

@@ -57,19 +57,17 @@ export const useDevices = defineStore('devices', {
     },
 
     async onMicrophoneFailed() {
-      useNotice().show((await isMissing('audioinput')) ? 'No microphone found' : "The microphone can't be turned on")
+      useNotice().show((await isMissing('audioinput')) ? 'No microphone found' : "The microphone isn't available")
     },
 
     async onCameraFailed() {
-      useNotice().show((await isMissing('videoinput')) ? 'No camera found' : "The camera can't be turned on")
+      useNotice().show((await isMissing('videoinput')) ? 'No camera found' : "The camera isn't available")
     },
 
     disableUserDevices() {
       logger.info('[leave] Disabling user devices')
-      const { localUser } = useMembers()
-      if (localUser.videoEnabled)
-        logger.warnIfFails('Failed to turn the camera off', () => voice().camera.toggleLocalVideo(false))
-      logger.warnIfFails('Failed to mute the microphone', () => this.muteAudio(localUser))
+      logger.warnIfFails('Failed to turn the camera off', () => voice().camera.toggleLocalVideo(false))
+      logger.warnIfFails('Failed to mute the microphone', () => this.muteAudio(useMembers().localUser))
     },
 
     changeMicrophone: (deviceId: string) => voice().microphone.changeMicrophone(deviceId),
