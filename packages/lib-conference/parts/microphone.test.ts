@@ -11,11 +11,14 @@ const suppression = { destroy: vi.fn(async () => {}) }
 
 beforeEach(() => {
   vi.spyOn(console, 'error').mockReturnValue()
+  vi.stubGlobal('localStorage', { getItem: () => null })
   library = new FakeLibrary()
+  library.devices = [device('a')]
   joined = joinedRoom({ useNoiseReduction: true })
   microphone = new Microphone(joined.room, library.asLibrary, () => suppression as unknown as NoiseSuppression)
 })
 
+const device = (deviceId: string) => ({ kind: 'audioinput' as const, deviceId, label: deviceId })
 const open = (deviceId: string) => microphone.changeMicrophone(deviceId)
 
 test('a switch replaces the microphone and closes the previous one', async () => {
@@ -45,26 +48,45 @@ test.each([true, false])(
   },
 )
 
-test.each(['lost', 'not there'])(
-  'a microphone that was %s starts muted, as the window shows it, whatever was clicked meanwhile',
-  async (reason) => {
-    if (reason === 'lost') {
-      await open('a')
-      await microphone.turnOff()
-    } else {
-      library.opening = Promise.reject(new DOMException('Requested device not found', 'NotFoundError'))
-      await microphone.changeMicrophone()
-      library.opening = Promise.resolve()
-    }
-    await microphone.unmuteAudio()
+const busy = () => {
+  const opening = Promise.reject(new Error('Could not start audio source'))
+  opening.catch(() => {}) // It may fail before anybody waits for it.
+  return opening
+}
+
+test.each([
+  ['busy', () => (library.opening = busy())],
+  ['not there', () => (library.devices = [])],
+])(
+  'without one, as it is %s, the user is shown as muted after a while, and "Unmute" tries again',
+  async (_why, fail) => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const failed = vi.fn()
+    microphone.events.on('microphone-failed', failed)
     await open('a')
-    expect(library.tracks.at(-1)!.muted).toBe(true)
+    void fail()
+    await library.tracks[0]!.dispose()
+    library.tracks[0]!.fire('track.stopped')
+    await vi.advanceTimersByTimeAsync(1900)
+    expect(failed).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(500)
+    expect(failed).toHaveBeenCalledOnce()
+    expect(microphone.device).toBeUndefined()
+
     await microphone.unmuteAudio()
-    expect(library.tracks.at(-1)!.muted).toBe(false)
+    await vi.advanceTimersByTimeAsync(2500)
+    expect(failed).toHaveBeenCalledTimes(2)
+
+    library.devices = [device('a')]
+    library.opening = Promise.resolve()
+    await microphone.unmuteAudio()
+    await vi.advanceTimersByTimeAsync(0)
+    expect(library.tracks.at(-1)).toMatchObject({ isLive: true, muted: false })
   },
 )
 
-test('a microphone that hangs is given up with a notice, and opens muted once it works', async () => {
+test('a microphone that hangs is given up with a notice, and closed if it opens after all', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const failed = vi.fn()
@@ -75,20 +97,15 @@ test('a microphone that hangs is given up with a notice, and opens muted once it
   await vi.advanceTimersByTimeAsync(30_000)
   await opened
   expect(failed).toHaveBeenCalledOnce()
-  await microphone.unmuteAudio()
-  expect(failed).toHaveBeenCalledTimes(2)
   resolve()
-  await vi.advanceTimersByTimeAsync(0)
-  expect(library.tracks.map(({ isLive, muted }) => [isLive, muted])).toEqual([
-    [false, false],
-    [true, true],
-  ])
+  await vi.advanceTimersByTimeAsync(500)
+  expect(library.tracks).toMatchObject([{ isLive: false }, { isLive: true, muted: true }])
 })
 
 test('an unusable microphone is closed again, and the previous one stays', async () => {
   await open('a')
   const failed = vi.fn()
-  microphone.events.on('track-error', failed)
+  microphone.events.on('microphone-failed', failed)
   vi.spyOn(joined.conference, 'replaceTrack').mockRejectedValue(new Error('refused'))
   await open('b')
   expect(library.tracks.map(({ isLive, effectsSet }) => [isLive, effectsSet])).toEqual([
@@ -116,17 +133,4 @@ test('a leave closes the microphone, also one that is still opening, and ends th
   await switching
   expect(library.tracks.map(({ isLive }) => isLive)).toEqual([false, false])
   await expect.poll(() => suppression.destroy).toHaveBeenCalled()
-})
-
-test('after eleven failures the microphone counts as broken until a switch to it succeeds', async () => {
-  const failed = vi.fn()
-  microphone.events.on('track-error', failed)
-  await open('a')
-  const fail = () => library.tracks.at(-1)!.fire('track.no_data_from_source', true)
-  for (let count = 0; count < 13; count++) fail()
-  library.tracks.at(-1)!.fire('track.no_data_from_source', false)
-  expect(failed).toHaveBeenCalledTimes(11)
-  await open('a')
-  fail()
-  expect(failed).toHaveBeenCalledTimes(12)
 })

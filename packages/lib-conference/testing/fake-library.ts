@@ -69,8 +69,12 @@ export class FakeTrack extends FakeEmitter<TrackEvents> implements LocalTrack {
   readonly dispose = async () => void (this.isLive = false)
 
   getTrack(): MediaStreamTrack {
+    const isLive = () => this.isLive
     return {
       label: `${this.deviceId} label`,
+      get readyState() {
+        return isLive() ? 'live' : 'ended'
+      },
       stop: () => (this.isLive = false),
       applyConstraints: async (constraints: Record<string, unknown>) => {
         this.constraints.push(constraints)
