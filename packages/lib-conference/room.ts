@@ -176,7 +176,9 @@ export class Room implements PartsRoom {
     // Only the devices are missing now. A busy machine may take long to open them.
     const stopReporting = joined.scope.every(stepIntervalMs, reportStep)
     joined.scope.after(devicesLimitMs, stopReporting)
+    const devicesSpan = this.#openSpan(TraceStep.JITSI_SETUP_LOCAL_TRACKS, TraceStep.JITSI_INIT)
     await Promise.all(this.#listeners.map((listener) => listener(joined))).finally(stopReporting)
+    devicesSpan.finishSpan()
     span.finishSpan()
   }
 
