@@ -2,7 +2,7 @@ import { type ClientRequest, type IncomingMessage, request, type ServerResponse 
 import { createServer, type Server } from 'node:https'
 import { type Duplex, pipeline } from 'node:stream'
 import type { Certificate } from './follow-certificate.ts'
-import { limitIdleConnections } from './limit-idle-connections.ts'
+import { limitConnections } from './limit-connections.ts'
 
 export interface ServicePorts {
   cloud: number
@@ -12,18 +12,12 @@ export interface ServicePorts {
 /** All that members ask the conference server for. A room can be called "av" too, and stands first in its invite links. */
 const conferencePaths = /^\/((capture|av)\/(xmpp-websocket|config\.js|_unlock)|colibri-ws\/\d+\/)/
 
-/** A client that reads nothing of its response for so long loses it, as the response holds megabytes of memory. */
-const unreadLimitMs = 30_000
-
 /** Ends TLS and passes each request on to the service on this machine that it is for. */
-export function createProxy(tls: Certificate, ports: ServicePorts, limitMs = unreadLimitMs): Server {
+export function createProxy(tls: Certificate, ports: ServicePorts, unreadLimitMs?: number): Server {
   const server = createServer({ ...tls, noDelay: true })
-  limitIdleConnections(server)
+  limitConnections(server, unreadLimitMs)
   return server
-    .on('request', (asked, response) => {
-      response.setTimeout(limitMs, () => response.writableLength > 0 && response.destroy())
-      passRequest(asked, response, forward(asked, ports))
-    })
+    .on('request', (asked, response) => passRequest(asked, response, forward(asked, ports)))
     .on('upgrade', (asked, socket, head) => passUpgrade(socket, head, forward(asked, ports)))
 }
 

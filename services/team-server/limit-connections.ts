@@ -5,11 +5,14 @@ import type { Socket } from 'node:net'
 /** Far more than a team has: its connections are idle only for the seconds between two requests. */
 const maxIdle = 1000
 
+/** A download that nobody reads holds megabytes of the kernel's memory. */
+const unreadLimitMs = 30_000
+
 /**
- * Closes the oldest connection without a request when there are too many of them. Otherwise any stranger could take all
- * the files that the process may open, and nobody would get in.
+ * Closes the oldest connection without a request when there are too many of them, and each whose response the client has
+ * stopped reading. Otherwise any stranger could take all the files that the process may open, or the machine's memory.
  */
-export function limitIdleConnections(server: Server): void {
+export function limitConnections(server: Server, limitMs = unreadLimitMs): void {
   /** The connections below TLS, by the client's address and port. */
   const open = new Map<string, Socket>()
   /** In the order in which they became idle. */
@@ -33,6 +36,8 @@ export function limitIdleConnections(server: Server): void {
     const socket = open.get(clientOf(request.socket))
     if (!socket) return
     idle.delete(socket)
+    // Only a reset frees what waits in the kernel.
+    response.setTimeout(limitMs, () => response.writableLength > 0 && socket.resetAndDestroy())
     response.on('close', () => socket.destroyed || addIdle(socket))
   })
   server.on('upgrade', ({ socket }: IncomingMessage) => idle.delete(open.get(clientOf(socket))!))
