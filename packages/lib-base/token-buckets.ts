@@ -11,6 +11,11 @@ export class TokenBuckets {
     this.#perSecond = perSecond
   }
 
+  /** What a sender has in common for several connections. */
+  budgetOf(sender: string): Pick<TokenBucket, 'spend'> {
+    return { spend: (amount) => this.of(sender).spend(amount) }
+  }
+
   /** Don't keep it: senders who have been silent for a while get a new one. */
   of(sender: string): TokenBucket {
     const known = this.#buckets.get(sender)

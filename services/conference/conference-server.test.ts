@@ -349,6 +349,27 @@ test('a newcomer gets what was sent to it before its channel opened, and a flood
   expect(received.length).toBeLessThan(2500)
 })
 
+test('an account sends no more over many channels than over one', async () => {
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const receiver = await openChannel(ann)
+  let received = 0
+  receiver.on('message', (data: Buffer) => (received += data.length > 100_000 ? 1 : 0))
+  const message = JSON.stringify({
+    colibriClass: 'EndpointMessage',
+    to: ann.place.endpointId,
+    msgPayload: 'x'.repeat(500_000),
+  })
+  for (let count = 0; count < 5; count++) {
+    const eve = await openChannel(await TestMember.join(server.place('kitchen', 'Eve'), 'kitchen'))
+    await once(eve, 'open')
+    for (let sent = 0; sent < 20; sent++) eve.send(message)
+  }
+  await sleep(1000)
+  expect(received).toBeGreaterThan(10)
+  expect(received).toBeLessThan(60)
+})
+
 test('pictures reach those they are for, and a member who does not read misses some', async () => {
   const server = await start()
   const members = await Promise.all(

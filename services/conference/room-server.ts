@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream'
 import { TokenBuckets } from '@orvelle/lib-base/token-buckets.ts'
 import type { Element } from 'ltx'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { channelLimits } from './bridge/channel.ts'
 import { Workload } from './bridge/workload.ts'
 import type { PublicAddress } from './focus/session.ts'
 import { presenceStatus } from './rooms/presence.ts'
@@ -45,7 +46,13 @@ export class RoomServer {
   constructor({ key, ...options }: RoomServerOptions) {
     this.#key = key
     const onLateMedia = () => this.#reportLateMedia(options.publicAddress)
-    this.#rooms = new Rooms({ ...options, channels: this.#channels, workload: new Workload(), onLateMedia })
+    this.#rooms = new Rooms({
+      ...options,
+      channels: this.#channels,
+      channelBudgets: new TokenBuckets(channelLimits.burst, channelLimits.perSecond),
+      workload: new Workload(),
+      onLateMedia,
+    })
   }
 
   connect(upgrade: Upgrade, socket: Duplex, head: Buffer): void {
@@ -61,7 +68,7 @@ export class RoomServer {
       const stream = new MemberStream(client, {
         access,
         host: headers.host ?? '',
-        budget: access && { spend: (amount) => this.#budgets.of(access.user.id).spend(amount) },
+        budget: access && this.#budgets.budgetOf(access.user.id),
         onStanza: (stanza) => this.#receive(stanza, stream),
         onSent: (length) => void (this.#caused += messageCost + length),
         onEnd: () => {
