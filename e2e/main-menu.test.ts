@@ -4,6 +4,7 @@ import {
   CREATE_SHEET_SUBMIT_BUTTON_ID,
   JOIN_SHEET_INPUT_ID,
   LEAVE_ID,
+  ORVELLES_FILTER_INPUT_ID,
 } from '@orvelle/lib-components/element-ids.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import { noop } from 'es-toolkit'
@@ -95,7 +96,11 @@ test('rooms are created, changed, found and left, and outlast a lost cloud, a re
   await ann.closeInviteDialog()
   await ann.lists('Design Review', 'Kitchen')
 
+  // No row moves away under the pointer.
   await ann.clickIn(ann.room('Kitchen'), 'Favorite')
+  await ann.button('Unfavorite').waitFor()
+  await ann.lists('Design Review', 'Kitchen')
+  await input.pointAt(mainMenu.locator(`#${ORVELLES_FILTER_INPUT_ID}`))
   await ann.lists('Kitchen', 'Design Review')
 
   // Keys that are no characters stay out of the search.
