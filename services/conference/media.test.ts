@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { classes, Message, methods } from 'werift'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { MediaLink } from './bridge/media-link.ts'
 import { RecordedMember } from './testing/recorded-member.ts'
 import { TestMember } from './testing/test-member.ts'
 import { startTestServer } from './testing/test-server.ts'
@@ -85,6 +86,25 @@ test('media count only from an address that the member has proven', async () => 
   expect(bob.got.voices).toBe(before)
   sending.mockRestore()
   await expect.poll(() => bob.got.voices).toBeGreaterThan(before)
+})
+
+test('a member whose link fails loses only the video for the others, or they would see a muted microphone', async () => {
+  const connect = vi.spyOn(MediaLink.prototype, 'connect')
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const members = [await RecordedMember.accept(ann, frames)]
+  members.push(await RecordedMember.join(server.place('kitchen', 'Bob'), 'kitchen', frames))
+  onTestFinished(() => members.forEach((member) => member.end()))
+  const hears = async (action: string) => {
+    const news = await ann.next((stanza) => stanza.getChild('jingle')?.attrs.action === action)
+    return news
+      .getChild('jingle')!
+      .getChildren('content')
+      .map(({ attrs }) => attrs.name as string)
+  }
+  expect(await hears('source-add')).toEqual(['audio', 'video'])
+  connect.mock.lastCall![1].onFailed()
+  expect(await hears('source-remove')).toEqual(['video'])
 })
 
 test('a member who does not accept the invitation gives the port back, and is invited anew when it does', async () => {

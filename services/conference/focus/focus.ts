@@ -116,7 +116,9 @@ export class Focus {
   #renew(session: Session, link: MediaLink): void {
     if (session.endpoint.link !== link) return
     session.withdraw()
-    this.#setSources(session, [])
+    // Without a voice that can come back, the others would see the member as muted.
+    const voices = session.sources.filter(({ media }) => media === 'audio')
+    this.#setSources(session, voices)
     this.#invite(session)
   }
 
