@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
@@ -218,15 +218,19 @@ test('displays that come, go and change during use are followed', async () => {
   expect(await application.ended).toBe(0)
 })
 
-test('a user data folder that nothing can be written to is named in a box', async () => {
+test.each([
+  ['nothing can be written to', '/proc/nothing', 'data', ''],
+  ['is on a full disk', '/dev/full', 'data/space', ', because the disk is full'],
+])('a user data folder that %s is named in a box', async (_what, target, link, reason) => {
   expectErrors('failed to start', 'The local services have not been started')
   const folder = await mkdtemp(path.join(tmpdir(), 'orvelle-unwritable-'))
   onTestFinished(() => rm(folder, { recursive: true }))
-  await symlink('/proc/nothing', path.join(folder, 'data'))
+  await mkdir(path.dirname(path.join(folder, link)), { recursive: true })
+  await symlink(target, path.join(folder, link))
   const application = await startApplication([], folder)
   await inputOn(screen.display).dismiss('Error')
   expect(await application.ended).toBe(1)
-  expect(application.output).toContain(`Orvelle can't write to ${folder}/data.`)
+  expect(application.output).toContain(`Orvelle can't write to ${folder}/data${reason}.`)
 })
 
 test('with invalid settings the application shows an error and exits once it is dismissed', async () => {

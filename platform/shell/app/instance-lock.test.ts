@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, watch } from 'node:fs'
+import { mkdtempSync, rmSync, symlinkSync, watch } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -59,4 +59,13 @@ test('a start that has only begun to take the folder keeps no other one from it'
   expect(lock.take()).toBe(true)
   other.close()
   lock.release()
+})
+
+test('a start on a full disk leaves the folder to the next one', () => {
+  const folder = temporaryFolder()
+  symlinkSync('/dev/full', path.join(folder, 'space'))
+  expect(() => new InstanceLock(folder).take()).toThrow('the disk is full')
+  const next = new InstanceLock(folder)
+  expect(next.take()).toBe(true)
+  next.release()
 })

@@ -23,7 +23,8 @@ export interface SecondInstance {
 /** The application can't keep its data. The message is written for the user. */
 export class FolderError extends Error {
   constructor(folder: string, cause: unknown) {
-    super(`Orvelle can't write to ${folder}.`, { cause })
+    const isFull = (cause as { code?: string }).code === 'ENOSPC'
+    super(`Orvelle can't write to ${folder}${isFull ? ', because the disk is full' : ''}.`, { cause })
   }
 }
 
@@ -60,8 +61,21 @@ export class InstanceLock {
       if ((error as { errcode?: number }).errcode === databaseIsLocked) return false
       throw new FolderError(this.#folder, error)
     }
+    this.#checkSpace()
     for (const file of leftOver) rmSync(file, { force: true })
     return true
+  }
+
+  #checkSpace(): void {
+    const file = path.join(this.#folder, 'space')
+    try {
+      writeFileSync(file, Buffer.alloc(neededBytes))
+    } catch (error) {
+      this.release() // The next start may find space while the user still reads the message.
+      throw new FolderError(this.#folder, error)
+    } finally {
+      rmSync(file, { force: true })
+    }
   }
 
   release(): void {
@@ -101,4 +115,6 @@ export class InstanceLock {
 }
 
 const databaseIsLocked = 5
+/** On a full disk, Chromium starts but never opens a window. */
+const neededBytes = 1024 * 1024
 const lookIntervalMs = 1000
