@@ -5,6 +5,7 @@ import { localCloud } from '@orvelle/cloud/local-cloud.ts'
 import { findServer } from '@orvelle/conference/find-server.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { app } from '@orvelle/shell/electron.ts'
+import { withoutOpenFiles } from '@orvelle/shell/system/without-open-files.ts'
 
 const retryDelayMs = 5000
 const firstStartRetryMs = 60_000
@@ -56,7 +57,7 @@ async function checkTeamServer(serverUrl: string): Promise<void> {
 function startService(name: string, options: string[], isRestart = false): void {
   const program = path.join(import.meta.dirname, '../services', name, 'start.ts')
   // The service exits on its own some time after this process has exited and closed its stdin.
-  const service = spawn(process.execPath, [program, ...options], {
+  const service = spawn(...withoutOpenFiles(process.execPath, [program, ...options], process.umask()), {
     stdio: ['pipe', 'inherit', 'pipe'],
     detached: true, // Ctrl+C must reach only the application, whose pages still write during the quit.
   })

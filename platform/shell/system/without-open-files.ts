@@ -13,11 +13,16 @@ export function keepFilesPrivate(): void {
 }
 
 /**
- * Returns a command that runs one of the user's programs with its three standard streams and no other descriptor. Native
- * modules leave theirs inheritable, and a program that held a pseudo-terminal could type into it and would keep it alive.
+ * Returns a command that runs a program with its three standard streams and no other descriptor, and with the user's
+ * umask unless there is another one. Native modules leave their descriptors inheritable, and a program that held a
+ * pseudo-terminal could type into it and would keep it alive.
  */
-export function withoutOpenFiles(program: string, args: string[] = []): [program: string, args: string[]] {
+export function withoutOpenFiles(
+  program: string,
+  args: string[] = [],
+  umask = usersUmask,
+): [program: string, args: string[]] {
   if (!existsSync(bash)) return [program, args]
   // The first two options keep bash from reading the user's start-up files.
-  return [bash, ['--norc', '-p', '-c', closeAndRun, 'bash', usersUmask.toString(8), program, ...args]]
+  return [bash, ['--norc', '-p', '-c', closeAndRun, 'bash', umask.toString(8), program, ...args]]
 }
