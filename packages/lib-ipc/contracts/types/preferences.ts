@@ -5,20 +5,14 @@ export type SharingNotificationPreference = 'always' | 'not-this-session' | 'nev
 
 /** The preferences and one-time flags of this installation. */
 export interface LocalAppSettings {
-  launchOnLogin: boolean
   joinOnLaunch: boolean
   joinOnLaunchOrvelle: string | null
   joinLastOrvelleOnLaunch: boolean
   windowSharingSelectionOnLaunch: boolean
   allowRemoteControlOnLaunch: boolean
   allowRemoteControlOfReceivedWindowsOnLaunch: boolean
-  autoJoinInvitedOrvelle: boolean
-  showInMenuBar: boolean
   useNoiseReduction: boolean
   useBackgroundBlurring: boolean
-  theme: string
-  sharedDisplay: string
-  displays: unknown[]
   /** Room ids with the time of their last use. */
   mostRecentOrvelles: Record<string, string>
   /** The join that missing permissions interrupted. */
@@ -42,10 +36,18 @@ export interface LocalAppSettings {
   keyboardShortcutsEnabled: boolean
   /** By version. */
   hasSeenWhatsNew: Record<string, boolean>
-  compactUiOnShare: boolean
   /** The session window stays above other windows. */
   isSharingAOT: boolean
   sharingNotificationPreference: SharingNotificationPreference
+
+  // Kept for stored files and never read.
+  launchOnLogin: boolean
+  autoJoinInvitedOrvelle: boolean
+  showInMenuBar: boolean
+  theme: string
+  sharedDisplay: string
+  displays: unknown[]
+  compactUiOnShare: boolean
 }
 
 export interface FeatureFlags {
