@@ -4,7 +4,7 @@ import { type Video, chooseVideos } from './choose-videos.ts'
 import type { Endpoint } from './endpoint.ts'
 import type { MediaEvents, MediaLink } from './media-link.ts'
 import { bitrateLimit, readRtcp, withoutReports } from './rtcp.ts'
-import { extensionOf, fromRepeat, type RtpPacket, sizeOf } from './rtp.ts'
+import { extensionOf, fromRepeat, type RtpPacket } from './rtp.ts'
 import { speakerAmong } from './speakers.ts'
 import type { Workload } from './workload.ts'
 
@@ -135,7 +135,6 @@ export class Bridge {
       sender.streams.get(ssrc) ?? [...sender.streams.values()].find(({ repeatSsrc }) => repeatSsrc === ssrc)
     if (!stream) return
     const now = performance.now()
-    sender.sentBits += 8 * sizeOf(received)
     sender.reception.note(ssrc, number, timestamp, clockRates[stream.media], arrivedAt)
     let loudness: number | undefined
     if (stream.media === 'audio') {
@@ -213,10 +212,9 @@ export class Bridge {
       owners: [...videos.keys()].map((source) => ownerOf.get(source)!),
     }))
     const limits = senderLimits(receivers, this.#decentRate)
-    for (const [id, endpoint] of this.#endpoints) {
-      const pace = endpoint.link ? this.#workload.paces.paceOf(endpoint.link, endpoint.sentBits) : Infinity
+    for (const [id, { link }] of this.#endpoints) {
+      const pace = link ? this.#workload.paces.paceOf(link, link.takeReceivedBits()) : Infinity
       if (pace < Infinity) limits.set(id, Math.min(pace, limits.get(id) ?? Infinity))
-      endpoint.sentBits = 0
     }
     for (const id of new Set([...limits.keys(), ...this.#limits.keys()])) {
       const endpoint = this.#endpoints.get(id)

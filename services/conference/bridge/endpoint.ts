@@ -22,8 +22,6 @@ export class Endpoint {
   /** What it sends, by SSRC. The streams of repeats are not among them. */
   streams = new Map<number, MediaStream>()
   reception = new Reception()
-  /** In the current second. */
-  sentBits = 0
   loudness = 0
   /** The last maximum height that the member was told to send. */
   toldHeight: number | undefined

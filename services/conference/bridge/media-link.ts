@@ -123,6 +123,7 @@ export class MediaLink {
   readonly #voiceLimit = new TokenBucket(voiceLimit, voiceLimit)
   /** Where the member has sent ICE checks from. */
   readonly #checkedAddresses = new Set<string>()
+  #receivedBits = 0
   #candidates = 0
   #isStarted = false
   #lateness: NodeJS.Timeout | undefined
@@ -173,6 +174,7 @@ export class MediaLink {
     socket.onData = (data, address) => {
       if (isMedia(data)) {
         if (!this.#isChecked(address) || !this.#mayPass(data)) return
+        this.#receivedBits += 8 * data.length
         workload.add(isVoice(data) ? 'voice' : 'other', this, (arrivedAt) => this.#receive(data, arrivedAt))
       } else if (isDtls(data)) {
         if (!this.#isChecked(address)) return
@@ -184,6 +186,13 @@ export class MediaLink {
 
   get isConnected(): boolean {
     return this.#dtls.state === 'connected' && this.#ice.state !== 'failed'
+  }
+
+  /** How much has come since the last call, whether or not there was time for it. */
+  takeReceivedBits(): number {
+    const bits = this.#receivedBits
+    this.#receivedBits = 0
+    return bits
   }
 
   get address(): MediaAddress {

@@ -63,9 +63,8 @@ export class Workload {
     this.#utilization = performance.eventLoopUtilization()
     const busyShare = performance.eventLoopUtilization(this.#utilization, former).utilization
     if (this.picturesEach === Infinity || busyShare > busyShares.high) this.paces.adjust(busyShare, pastMs)
-    else if (busyShare < busyShares.low) {
-      const more = Math.max(1, Math.floor(this.picturesEach * Math.min(1, busyShares.high / busyShare - 1)))
-      this.picturesEach = this.#maxPictures < this.picturesEach ? Infinity : this.picturesEach + more
+    else {
+      this.picturesEach = this.#maxPictures < this.picturesEach ? Infinity : Math.ceil(1.5 * this.picturesEach)
       this.#maxPictures = 0
     }
   }
