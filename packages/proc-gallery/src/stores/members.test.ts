@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { localUser, mainMenu, makeUser, playSound, session, voice } from '../testing/fakes.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useDevices } from './devices.ts'
 import { useMembers } from './members.ts'
 
@@ -51,6 +51,21 @@ test('a new list keeps what only this window knows', () => {
     { videoEnabled: true, volumeLevel: 0.4 },
     { videoEnabled: true, volumeLevel: 0.4, videoCodec: 'vp9' },
   ])
+})
+
+test.each([true, false])("a member's last picture stays until the next video comes: %s", (comes) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const members = useMembers()
+  everybodySends()
+  list(ann)
+  const next = comes ? ({ id: 'next' } as MediaStream) : null
+  members.onVideoStream({ avJid: ann.avJid, action: 'removed', stream: null })
+  expect(members.videoStreams.get(ann.avJid)).toEqual(stream)
+  voice.members.getMediaStream.mockReturnValue({ avJid: ann.avJid, stream: next, action: 'added', enabled: comes })
+  vi.advanceTimersByTime(5000)
+  expect(members.videoStreams.get(ann.avJid)).toEqual(next)
+  expect(members.remoteUsers[0]!.videoEnabled).toBe(comes)
 })
 
 test('a removed stream turns the microphone indicator off', () => {

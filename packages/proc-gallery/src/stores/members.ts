@@ -11,8 +11,11 @@ import { logger } from '../logger.ts'
 import { playSound } from '../sounds/sounds.ts'
 import { useRoom } from './room.ts'
 import { findPreviousRecord, placeholderUser, withMediaState } from './session-users.ts'
+import { useStay } from './stay.ts'
 
 const fakeJoinWithinMs = 1000
+/** How long a member's last picture stays when their video is gone. */
+const lastPictureMs = 5000
 
 /**
  * Who is in the session, and their streams. The session's lists and the conference's events arrive in any order: an
@@ -145,8 +148,15 @@ export const useMembers = defineStore('members', {
 
     onVideoStream({ avJid, action, local }: MediaStreamEvent) {
       if (action !== 'removed') return
-      if (local) this.localUser.videoEnabled = false
-      else if (this.videoStreams.has(avJid)) this.videoStreams.set(avJid, null)
+      if (local) {
+        this.localUser.videoEnabled = false
+        return
+      }
+      // When the call changes between a direct one and the bridge, the next video takes a while.
+      useStay().scope.after(lastPictureMs, () => {
+        const user = this.findByAvJid(avJid)
+        if (user) this.fetchVideo(user)
+      })
     },
 
     onVideoCodec({ avJid, codec }: { avJid: string; codec: string }) {
