@@ -39,6 +39,18 @@ test('queues messages until the socket opens, then sends each once and in order'
   expect(socket.readyState).toBe(socket.OPEN)
 })
 
+test('asks the background process to close once, whichever side is first', async () => {
+  real = new RealSocket()
+  const socket = new ProxiedWebSocket('wss://calls.example/xmpp')
+  await expect.poll(() => real.open).toHaveBeenCalled()
+  real.emit('close', ProxiedWebSocket.CLOSED, { code: 1000, reason: '', wasClean: true })
+  await expect.poll(() => real.close).toHaveBeenCalled()
+  socket.close()
+  expect(() => socket.send('late')).toThrow('already in CLOSED')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(real.close).toHaveBeenCalledOnce()
+})
+
 test('emits error and close when the real socket cannot be created', async () => {
   real = new RealSocket()
   real.open.mockRejectedValue(new SyntaxError('bad address'))

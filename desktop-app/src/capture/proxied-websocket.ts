@@ -38,6 +38,7 @@ export class ProxiedWebSocket extends EventTarget {
   readonly #socket
   readonly #queue: Message[] = []
   #readyState: number = states.CONNECTING
+  #isClosing = false
 
   constructor(url: string, protocols: string | string[] = []) {
     if (isRendererProcess) throw new Error('Attempted to create a websocket proxy in a renderer.')
@@ -53,12 +54,16 @@ export class ProxiedWebSocket extends EventTarget {
   }
 
   send(message: Message): void {
-    if (this.#readyState >= states.CLOSING) throw new Error('WebSocket is already in CLOSED or CLOSING state.')
+    if (this.#isClosing || this.#readyState >= states.CLOSING)
+      throw new Error('WebSocket is already in CLOSED or CLOSING state.')
     if (this.#readyState === states.CONNECTING) this.#queue.push(message)
     else void this.#transmit(message)
   }
 
+  /** The last request, as no later one is answered: it would wait forever, and keep its conference in memory. */
   close(): void {
+    if (this.#isClosing) return
+    this.#isClosing = true
     this.#socket.close().catch((error: unknown) => {
       this.#log.warn('Failed to close client WebSocket', {
         readyState: this.#readyState,
@@ -70,6 +75,7 @@ export class ProxiedWebSocket extends EventTarget {
   async #open(created: Promise<void>): Promise<void> {
     try {
       await created
+      if (this.#isClosing) return
       // Requests keep their order, so the listeners are in place before the real socket opens.
       this.#socket
         .on('error', (readyState) => this.#onError(readyState))
@@ -117,6 +123,7 @@ export class ProxiedWebSocket extends EventTarget {
   #onClose(readyState: number, details: CloseDetails): void {
     this.#readyState = readyState
     this.#socket.removeAllListeners()
+    this.close()
     const event = new CloseEvent('close', details)
     this.dispatchEvent(event)
     this.onclose?.(event)

@@ -41,6 +41,24 @@ export const mediaAdaptations: Record<string, Edit[]> = {
             && (this.deviceId && this.deviceId !== 'default' ? d.deviceId === this.deviceId : d.label === track.label));`,
     },
   ],
+  // Node's WebRTC never frees a track that has them.
+  'a closed track has no handlers': [
+    {
+      file: 'modules/RTC/JitsiTrack.js',
+      find: 'of this.stream.getVideoTracks()) {',
+      replace: 'of this.stream.getTracks()) {',
+    },
+    {
+      file: localTrack,
+      find: `        if (this.stream) {
+            this.stopStream();
+            this.detach();`,
+      replace: `        if (this.stream) {
+            this._unregisterHandlers();
+            this.stopStream();
+            this.detach();`,
+    },
+  ],
   'the codec in use is known': [peerConnection, session].map((file) => ({
     file,
     find: 'const CodecMimeType = __importStar(require("../../service/RTC/CodecMimeType"));',

@@ -21,21 +21,25 @@ export const signallingAdaptations: Record<string, Edit[]> = {
   ],
   'the emulated page of the main process offers all that is used': [
     {
+      file: 'modules/xmpp/JingleSessionPC.js',
+      find: 'elem[0] && elem[0].outerHTML',
+      replace: 'strophe_js_1.Strophe.serialize(elem[0])',
+    },
+  ],
+  // The main process never unloads. A page's socket closes with it.
+  'no connection is kept until the page unloads': [
+    {
       file: connection,
       find: `        (0, jquery_1.default)(window).on(\`\${this.options.disableBeforeUnloadHandlers ? '' : 'beforeunload '}unload\`, ev => {
             this.disconnect(ev).catch(() => {
                 // ignore errors in order to not brake the unload.
             });
         });`,
-      replace: `        const disconnect = ev => this.disconnect(ev).catch(() => {});
-        window.addEventListener('beforeunload', disconnect);
-        window.addEventListener('unload', disconnect);`,
+      replace: '',
     },
-    {
-      file: 'modules/xmpp/JingleSessionPC.js',
-      find: 'elem[0] && elem[0].outerHTML',
-      replace: 'strophe_js_1.Strophe.serialize(elem[0])',
-    },
+  ],
+  'no log of all stanzas is kept in memory': [
+    { file: connection, find: '    (0, strophe_logger_1.default)();\n', replace: '' },
   ],
   'lost connections are not resumed': [
     {

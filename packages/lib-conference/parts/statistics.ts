@@ -45,12 +45,7 @@ export class Statistics {
 
   #onJoined({ scope, conference, params: { userIdentifier, confId } }: JoinedConference): void {
     const { logger } = this.#room
-    const session = this.#setup.session()
-    const tracer = this.#setup.trace((record) => {
-      void logger.warnIfFails(`The session has not taken the metric ${record.data[0]}`, () =>
-        session.sendRtcMetrics(...metricOf(record, this.#setup.role)),
-      )
-    })
+    const tracer = this.#startTracer()
     tracer.entry('conferenceStartTimestamp', null, Date.now())
     listen(scope, conference, 'conference.unique_id_set', (meetingUniqueId) => {
       const endpointId = conference.myUserId()
@@ -81,6 +76,16 @@ export class Statistics {
     })
     listen(scope, conference, 'conference.p2pStatus', (_conference, p2p) => {
       logger.info('Peer-to-peer status updated', { p2p })
+    })
+  }
+
+  /** The tracer outlasts the conference, so its callback must not be made where it would keep that in memory. */
+  #startTracer() {
+    const session = this.#setup.session()
+    return this.#setup.trace((record) => {
+      void this.#room.logger.warnIfFails(`The session has not taken the metric ${record.data[0]}`, () =>
+        session.sendRtcMetrics(...metricOf(record, this.#setup.role)),
+      )
     })
   }
 

@@ -60,6 +60,14 @@ test('a socket carries messages both ways, and still emits its close event after
   await expect(socket.send('late')).rejects.toThrow('IPC timeout')
 })
 
+test('requests that cross the close event are answered', async () => {
+  const socket = request('websocket:3')
+  await socket.open()
+  PageSocket.last!.happen(3, 'close', { code: 1000, reason: 'bye', wasClean: true })
+  await socket.send('late')
+  await socket.close()
+})
+
 test('a socket that was closed before it was opened stays closed', async () => {
   PageSocket.last = undefined
   const socket = request('websocket:2')

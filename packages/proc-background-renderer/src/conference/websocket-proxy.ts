@@ -11,12 +11,12 @@ export interface ProxySocketRequest {
   protocols: string | string[]
 }
 
-/** A real socket that the main process uses by its id, until either side closes it. */
+/** A real socket that the main process uses by its id, until it calls `close`. No request stays unanswered before. */
 export class WebSocketProxy extends DelegatingEventEmitter<EventsOf<Contract>> implements Hosted<Contract> {
   readonly #request: ProxySocketRequest
   readonly #log
   #socket?: WebSocket
-  #stopServing: (() => void) | undefined
+  readonly #stopServing: () => void
 
   constructor(request: ProxySocketRequest) {
     super()
@@ -28,12 +28,7 @@ export class WebSocketProxy extends DelegatingEventEmitter<EventsOf<Contract>> i
   /** Returns while the socket is still connecting. */
   open(): void {
     this.#log.info('Initializing WebSocket')
-    try {
-      this.#socket = this.#connect()
-    } catch (error) {
-      this.#unregister()
-      throw error
-    }
+    this.#socket = this.#connect()
   }
 
   send(message: string | Uint8Array<ArrayBuffer>): void {
@@ -43,7 +38,7 @@ export class WebSocketProxy extends DelegatingEventEmitter<EventsOf<Contract>> i
   close(): void {
     this.#log.info('Closing proxied WebSocket')
     this.#socket?.close()
-    this.#unregister()
+    this.#stopServing() // Events are still sent.
   }
 
   #connect(): WebSocket {
@@ -59,19 +54,11 @@ export class WebSocketProxy extends DelegatingEventEmitter<EventsOf<Contract>> i
     socket.addEventListener('error', () => {
       this.#log.warn('WebSocket closed with error')
       this.emit('error', socket.readyState)
-      this.#unregister()
     })
     socket.addEventListener('close', ({ code, reason, wasClean }) => {
       this.#log.info('WebSocket closed', { code, reason, wasClean })
       this.emit('close', socket.readyState, { code, reason, wasClean })
-      this.#unregister()
     })
     return socket
-  }
-
-  /** Stops accepting requests; events are still sent. */
-  #unregister(): void {
-    this.#stopServing?.()
-    this.#stopServing = undefined
   }
 }
