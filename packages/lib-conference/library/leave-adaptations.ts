@@ -93,6 +93,11 @@ export const leaveAdaptations: Record<string, Edit[]> = {
       replace: 'logger.info(`${this}: no peer media info available for ${ownerEndpointId}`);',
     },
     {
+      file: 'modules/RTC/TraceablePeerConnection.js',
+      find: 'logger.warn(`${this} Removed track not found',
+      replace: 'logger.info(`${this} Removed track not found',
+    },
+    {
       file: conference,
       find: 'logger.error(`No participant found for id: ${id}`);',
       replace: 'logger.info(`No participant found for id: ${id}`);',
