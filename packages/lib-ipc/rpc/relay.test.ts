@@ -13,7 +13,7 @@ test('forwards to open windows and warns of missing ones at most every 1500 ms',
   const [sender, receiver] = [shell.openWindow(), shell.openWindow()]
   const heard: unknown[] = []
   receiver.page.on('news', (_event, ...args) => heard.push(...args))
-  const say = async (window: number, news: string) => {
+  const say = async (window: number, news: unknown) => {
     sender.transport.send(window, 'news', news)
     await new Promise(setImmediate)
   }
@@ -23,6 +23,7 @@ test('forwards to open windows and warns of missing ones at most every 1500 ms',
   await say(2, 'lost')
   receiver.contents.crashed = false
   await say(2, 'second')
+  await say(9, { type: 'result' })
   expect(heard).toEqual(['first', 'second'])
   expect(records).toEqual([])
 

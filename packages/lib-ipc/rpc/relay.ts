@@ -1,6 +1,6 @@
 import { rootLogger } from '../logging/logger.ts'
 import { livingPage, type ShellIpc } from '../process/shell-ipc.ts'
-import { namesAnotherSender, relayChannel, windowClosedChannel } from './wire.ts'
+import { isReply, namesAnotherSender, relayChannel, windowClosedChannel } from './wire.ts'
 
 const warningIntervalMs = 1500
 
@@ -30,6 +30,7 @@ export function installRelay({ ipcMain, webContents }: ShellIpc, logger = rootLo
     if (page) return page.send(channel, ...args)
     // The sender may be younger than the closing of that window, and would wait for an answer.
     sender.send(windowClosedChannel, webContentsId)
+    if (isReply(args[0])) return // Such as the answer to a window's request to be closed.
     if (!webContents.fromId(webContentsId) && performance.now() - lastWarning >= warningIntervalMs) {
       lastWarning = performance.now()
       logger.warn('Failed to find target window for IPC relay', { webContentsId })

@@ -27,6 +27,9 @@ export const relayChannel = 'ipc-relay'
 export const windowClosedChannel = 'ipc-registry:port-removed'
 
 const requestTypes: ReadonlySet<unknown> = new Set(Object.values(ProxyRequestType))
+const replyTypes: ReadonlySet<unknown> = new Set(Object.values(ProxyResponseType))
+
+export const isReply = (message: unknown) => replyTypes.has((message as Partial<RpcReply> | null | undefined)?.type)
 
 /** Whether a request asks for its reply to go to a window other than its sender. Logs a warning if so. */
 export function namesAnotherSender(message: unknown, sender: number): boolean {
