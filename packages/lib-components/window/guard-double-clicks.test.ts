@@ -3,9 +3,11 @@ import { expect, test } from 'vitest'
 import { guardDoubleClicks } from './guard-double-clicks.ts'
 
 test('the second click of a double click reaches only what the first one hit', () => {
-  document.body.innerHTML = '<button id="star"></button><button id="sign-in"></button><button id="cancel"></button>'
+  document.body.innerHTML = ['star', 'sign-in', 'cancel', 'revoke'].map((id) => `<button id="${id}"></button>`).join('')
   const clicks: string[] = []
   document.body.addEventListener('click', ({ target }) => clicks.push((target as Element).id))
+  const revoke = document.getElementById('revoke')!
+  revoke.onclick = () => (revoke.textContent = 'Confirm')
   guardDoubleClicks()
   for (const [id, screenX] of [
     ['star', 0],
@@ -13,10 +15,12 @@ test('the second click of a double click reaches only what the first one hit', (
     ['sign-in', 50],
     ['cancel', 51],
     ['cancel', 90],
+    ['revoke', 150],
+    ['revoke', 150],
   ] as const) {
     for (const type of ['mousedown', 'click']) {
       document.getElementById(id)!.dispatchEvent(new MouseEvent(type, { detail: 1, screenX, bubbles: true }))
     }
   }
-  expect(clicks).toEqual(['star', 'star', 'sign-in', 'cancel'])
+  expect(clicks).toEqual(['star', 'star', 'sign-in', 'cancel', 'revoke'])
 })

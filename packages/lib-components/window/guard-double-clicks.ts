@@ -3,17 +3,19 @@ const farthestPx = 5
 
 /**
  * Keeps the second click of a double click from what has appeared under the pointer since the first, such as "Cancel"
- * in the place of the button that started a sign-in.
+ * in the place of the button that started a sign-in, or "Confirm" on the same button.
  */
 export function guardDoubleClicks(): void {
-  let first: { control: EventTarget | null; press: MouseEvent } | undefined
+  let first: { control: EventTarget | null; label?: string; press: MouseEvent } | undefined
   let isStray = false
   const guard = (event: MouseEvent) => {
     const { type, target, detail } = event
     if (type === 'mousedown') {
-      const control = (target instanceof Element && target.closest('button')) || target
-      isStray = first !== undefined && control !== first.control && isSecondClick(first.press, event)
-      if (!isStray) first = { control, press: event }
+      const button = target instanceof Element ? target.closest('button') : null
+      const [control, label] = [button ?? target, button?.textContent]
+      const isSame = control === first?.control && label === first.label
+      isStray = first !== undefined && !isSame && isSecondClick(first.press, event)
+      if (!isStray) first = { control, label, press: event }
     }
     if (!isStray || detail === 0) return // A key presses buttons without the mouse.
     event.preventDefault()
