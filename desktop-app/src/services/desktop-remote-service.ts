@@ -12,7 +12,20 @@ import { probeNetwork } from './probe-network.ts'
 
 /** Native dialogs, and facts that only the main process has. */
 export class DesktopRemoteService implements Hosted<Contract> {
-  readonly showMessageBox = (options: MessageBoxOptions) => dialog.showMessageBox(options)
+  readonly #boxes = new Map<string, AbortController>()
+
+  showMessageBox(options: MessageBoxOptions, key?: string) {
+    if (key === undefined) return dialog.showMessageBox(options)
+    this.closeMessageBox(key)
+    const box = new AbortController()
+    this.#boxes.set(key, box)
+    return dialog.showMessageBox({ ...options, signal: box.signal })
+  }
+
+  closeMessageBox(key: string): void {
+    this.#boxes.get(key)?.abort()
+  }
+
   readonly showErrorBox = ({ title, content }: { title: string; content: string }) =>
     dialog.showErrorBox(title, content)
 

@@ -14,7 +14,10 @@ export interface SnapshotOptions {
 }
 
 export const desktopRemoteService = service('desktop-remote-service', {
-  showMessageBox: call<(options: MessageBoxOptions) => Promise<MessageBoxReturnValue>>(),
+  /** With a key, the box takes the place of an earlier one with that key. */
+  showMessageBox: call<(options: MessageBoxOptions, key?: string) => Promise<MessageBoxReturnValue>>(),
+  /** Closes the box with that key as if the user had cancelled it. */
+  closeMessageBox: call<(key: string) => Promise<void>>(),
   showErrorBox: call<(box: { title: string; content: string }) => Promise<void>>(),
   /** The dialog is attached to the window with that id, if it still exists. */
   showOpenDialog: call<(windowId: number, options: OpenDialogOptions) => Promise<OpenDialogReturnValue>>(),

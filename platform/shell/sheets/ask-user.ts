@@ -16,12 +16,13 @@ export function prepareToAsk(): void {
 }
 
 /**
- * Shows a menu or a box and resolves with the user's answer, or with null if it was dismissed. Waits until the
- * application is ready.
+ * Shows a menu or a box and resolves with the user's answer, or with null if it was dismissed. The signal dismisses it
+ * as well. Waits until the application is ready.
  */
 export async function askUser<Content extends SheetContent>(
   content: Content,
   parent?: AppWindow,
+  signal?: AbortSignal,
 ): Promise<SheetAnswers[Content['kind']] | null> {
   await app.whenReady()
   // The page of the kept window may have crashed meanwhile.
@@ -29,7 +30,7 @@ export async function askUser<Content extends SheetContent>(
   spare = undefined
   const sheet = await taken
   openCount++
-  const answer = await sheet.ask(content, parent).finally(() => openCount--)
+  const answer = await sheet.ask(content, parent, signal).finally(() => openCount--)
   if (spare || sheet.isClosed) sheet.close()
   else spare = taken
   return answer as SheetAnswers[Content['kind']] | null

@@ -13,7 +13,7 @@ type Attached<Options> = [options: Options] | [window: AppWindow | null | undefi
 const split = <Options>(given: Attached<Options>): [AppWindow | undefined, Options] =>
   given.length === 1 ? [undefined, given[0]] : [given[0] ?? undefined, given[1]]
 
-type BoxOptions = Omit<MessageBoxOptions, 'signal' | 'icon' | 'textWidth' | 'noLink' | 'normalizeAccessKeys'>
+type BoxOptions = Omit<MessageBoxOptions, 'icon' | 'textWidth' | 'noLink' | 'normalizeAccessKeys'>
 type ChooserOptions = Pick<OpenDialogOptions, 'title' | 'defaultPath' | 'buttonLabel' | 'filters' | 'properties'>
 
 /** Electron's `dialog`. No box blocks the main process. */
@@ -41,6 +41,7 @@ export const dialog = {
           : null,
       },
       window,
+      options.signal,
     )
     return { response: answer?.button ?? cancelId, checkboxChecked: answer?.isChecked ?? false }
   },

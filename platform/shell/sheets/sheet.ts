@@ -52,9 +52,12 @@ export class Sheet {
     if (!this.isClosed) void this.#contents.close()
   }
 
-  /** Shows the content and resolves with the user's answer, or with null when it was closed without one. */
-  async ask(content: SheetContent, parent?: AppWindow): Promise<unknown> {
-    const answer = new Promise<unknown>((resolve) => (this.#onAnswer = resolve))
+  /** Shows the content and resolves with the user's answer, or with null when it was closed without one or aborted. */
+  async ask(content: SheetContent, parent?: AppWindow, signal?: AbortSignal): Promise<unknown> {
+    const { promise: answer, resolve } = Promise.withResolvers<unknown>()
+    this.#onAnswer = resolve
+    signal?.addEventListener('abort', () => resolve(null))
+    if (signal?.aborted) resolve(null)
     const scale = await runtime().x.readScale()
     this.#contents.setZoomFactor(scale)
     let isShown = false
@@ -71,6 +74,7 @@ export class Sheet {
     const focusBefore = await focus()
     this.#contents.send('sheet-show', inPageUnits(content, scale))
     await answer
+    this.#onDrawn = () => {} // A box that was dismissed at once is still being drawn.
     if (this.isClosed) return answer
     // A menu takes the focus past the window manager, so it has to restore the focus itself.
     if (content.kind === 'menu' && (await focus()) === this.#window.id) {
