@@ -41,7 +41,8 @@ export const gallery = service('gallery', {
   getPeopleSharing: call<() => Promise<SessionUser[] | null>>(),
   highlightWindow: call<() => Promise<void>>(),
   /** Called when the session has lost its connection to the servers. */
-  interrupted: call<() => Promise<void>>(),
+  /** Returns the settings that the user has changed for this call only. */
+  interrupted: call<() => Promise<Partial<LocalAppSettings>>>(),
   leave: call<() => Promise<void>>(),
   maybeGetOutOfTheWay: call<() => Promise<void>>(),
   maybeIncrementNumberOfUserSessions: call<() => Promise<void>>(),

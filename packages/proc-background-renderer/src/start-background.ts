@@ -62,7 +62,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
 
   const frontend = createFrontend(
     screenBounds,
-    { scope: () => sessions.current?.scope, leaveSession: () => leaver.leaveSession() },
+    { scope: () => sessions.current?.scope, leaveSession: (errorTeardown) => leaver.leaveSession(errorTeardown) },
     () => auth.currentUser !== null,
   )
   const { sessions, leaver, viewing, shares } = serveSession({

@@ -90,6 +90,15 @@ test('a room that is asked for before the first window exists, or again, is ente
   expect([entered(), kinds()]).toEqual([['hall'], inSession])
 })
 
+test('while a lost room is awaited, a request for it only hurries its return, and one for another room ends the wait', async () => {
+  const hurry = vi.fn()
+  const wait = frontend.sessionWindows.expectReturnTo('kitchen', hurry)
+  await start('kitchen')
+  expect([hurry.mock.calls.length, wait.hasEnded, entered()]).toEqual([1, false, []])
+  await start('hall')
+  expect([hurry.mock.calls.length, wait.hasEnded, entered()]).toEqual([1, true, ['hall']])
+})
+
 test('a leave also cancels the room that would have followed, and a window that hangs is closed', async () => {
   await start()
   session.scope.mockReturnValue(undefined)

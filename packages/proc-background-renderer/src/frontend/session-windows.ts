@@ -11,6 +11,7 @@ import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 import { delay, noop } from 'es-toolkit'
+import { desktop } from '../clients.ts'
 import type { Dialogs } from './dialogs.ts'
 import type { MainMenuWindow } from './main-menu-window.ts'
 import type { OverlayWindows } from './overlay-windows.ts'
@@ -28,13 +29,13 @@ const versionCheckLimitMs = 2000
 /** A session window that works has begun to leave long before. */
 const leaveBeginLimitMs = 10_000
 
-type SessionStart = Parameters<FrontendController['startOrvelleSession']>[0]
+export type SessionStart = Parameters<FrontendController['startOrvelleSession']>[0]
 
 export interface SessionLink {
   /** The scope of the session in progress, which ends when the leave begins. */
   scope(): Scope | undefined
-  /** Ends a session whose window can't do it. */
-  leaveSession(): Promise<void>
+  /** Ends a session whose window can't do it. With `errorTeardown` nobody has asked for it. */
+  leaveSession(errorTeardown?: boolean): Promise<void>
 }
 
 /** A stay in a room, from the request to enter it until its windows begin to close. */
@@ -42,6 +43,13 @@ interface Stay {
   orvelleId: string
   scope: Scope
   closing: Promise<void>
+}
+
+/** The wait for a lost room. It ends as soon as the user is on the way to a room, or wants to be in none. */
+interface Return {
+  orvelleId: string
+  scope: Scope
+  hurry(): void
 }
 
 interface SessionWindowsDeps {
@@ -66,6 +74,7 @@ export class SessionWindows {
   #stay?: Stay
   /** The room that the user enters as soon as the current one has been left. */
   #next?: SessionStart
+  #return?: Return
 
   constructor(deps: SessionWindowsDeps) {
     this.#deps = deps
@@ -84,11 +93,21 @@ export class SessionWindows {
     await this.#stay?.closing
   }
 
+  /** Begins the wait for a lost room. Until it ends, a request to enter that room only calls `hurry`. */
+  expectReturnTo(orvelleId: string, hurry: () => void): Scope {
+    const scope = new Scope()
+    this.#return = { orvelleId, scope, hurry }
+    scope.add(() => (this.#return = undefined))
+    return scope
+  }
+
   /**
    * Leaves the current room first, however long that takes. The latest request counts. Resolves when the windows exist.
    * The session window's page starts the session itself.
    */
   async startOrvelleSession(start: SessionStart): Promise<void> {
+    if (this.#return?.orvelleId === start.orvelle.id) return this.#return.hurry()
+    this.#return?.scope.end()
     const isLeaving = this.#deps.session.scope()?.hasEnded === true
     if (!isLeaving && this.getActiveOrvelleId() === start.orvelle.id) return this.goBackToActiveSession()
     if (this.#stay) {
@@ -103,6 +122,7 @@ export class SessionWindows {
 
   /** Resolves when the Main Menu is on its way back. */
   async leaveActiveSession(): Promise<void> {
+    this.#return?.scope.end()
     this.#next = undefined
     if (this.#stay) await this.#leave(this.#stay)
   }
@@ -164,7 +184,7 @@ export class SessionWindows {
     const windowSpan = span.startSpan(TraceStep.OPEN_SHARING_UI)
     const { wcId } = await scope.wait(sessionWindow.open(request.localAppSettings.isSharingAOT))
     windowSpan.finishSpan()
-    scope.add(ownTransport().whenGone(wcId, () => void this.#abandon(scope)))
+    scope.add(ownTransport().whenGone(wcId, () => this.#onCrash(scope, request.orvelle.name)))
 
     void mainMenu.hide()
     scope.after(showDelayMs, () => void sessionWindow.show())
@@ -184,21 +204,29 @@ export class SessionWindows {
   async #leave({ scope, closing }: Stay): Promise<void> {
     const { session, sessionWindow } = this.#deps
     const isLeaving = () => session.scope()?.hasEnded === true
-    if (sessionWindow.id === undefined) void this.#abandon(scope)
+    if (sessionWindow.id === undefined) void this.#abandon(scope, false)
     // A leave that follows a loss must learn that the user wants it, or the call comes back.
     else if (isLeaving()) void session.leaveSession()
     else {
       galleryClient().leave().catch(noop) // It closes before it answers. One that hangs is closed from here.
-      scope.after(leaveBeginLimitMs, () => isLeaving() || void this.#abandon(scope))
+      scope.after(leaveBeginLimitMs, () => isLeaving() || void this.#abandon(scope, false))
     }
     await closing
   }
 
+  #onCrash(scope: Scope, roomName: string): void {
+    if (!this.#deps.session.scope()?.hasEnded) {
+      const content = `The window of "${roomName}" has stopped working. You can join again.`
+      logger.errorIfFails('Failed to tell of a crash', desktop.showErrorBox({ title: 'The call has ended', content }))
+    }
+    void this.#abandon(scope)
+  }
+
   /** Ends the session and closes its windows, unless another caller closes them first. */
-  async #abandon(scope: Scope): Promise<void> {
+  async #abandon(scope: Scope, errorTeardown = true): Promise<void> {
     const { session } = this.#deps
     if (session.scope()) {
-      await withTimeout(session.leaveSession(), leaveLimitMs).catch((error: unknown) =>
+      await withTimeout(session.leaveSession(errorTeardown), leaveLimitMs).catch((error: unknown) =>
         logger.warn(`Closing the session's windows before the leave has ended: ${error}`),
       )
     }

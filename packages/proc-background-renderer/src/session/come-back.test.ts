@@ -1,43 +1,46 @@
 // @vitest-environment jsdom
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ann, kitchen } from '../testing/people.ts'
 import { ComeBack } from './come-back.ts'
 import { Session } from './session.ts'
 
-const showMessageBox = vi.fn()
+const desktop = { showMessageBox: vi.fn(), closeMessageBox: vi.fn() }
+const mainMenu = { getUserProfile: vi.fn(), getLocalAppSettings: vi.fn(), showReturnTo: vi.fn() }
 const startOrvelleSession = vi.fn()
-let activeRoom: string | null
-let signedInUid: string | undefined
+const shares = { remoteControlEnabled: true }
+let power: DelegatingEventEmitter<{ resume: [] }>
+let wait: Scope
 let comeBack: ComeBack
 
 beforeEach(() => {
   vi.useFakeTimers()
   vi.resetAllMocks()
-  activeRoom = null
-  signedInUid = ann.uid
-  showMessageBox.mockReturnValue(new Promise(() => {}))
+  desktop.showMessageBox.mockReturnValue(new Promise(() => {}))
+  mainMenu.getUserProfile.mockResolvedValue(ann)
+  mainMenu.getLocalAppSettings.mockResolvedValue({ allowRemoteControlOnLaunch: true })
+  mainMenu.showReturnTo.mockResolvedValue(undefined)
   vi.stubGlobal(
     'fetch',
     vi.fn(async () => ({ ok: false })),
   )
+  power = new DelegatingEventEmitter()
   comeBack = new ComeBack({
-    desktop: { showMessageBox },
-    sessionWindows: {
-      getActiveOrvelleId: () => activeRoom,
-      leaveActiveSession: async () => {},
-      startOrvelleSession,
-      untilClosing: async () => {},
-    },
-    signedInUid: () => signedInUid,
+    desktop,
+    power,
+    shares,
+    mainMenu: { settings: mainMenu },
+    sessionWindows: { expectReturnTo: () => (wait = new Scope()), startOrvelleSession, untilClosing: async () => {} },
   })
 })
 afterEach(() => void vi.useRealTimers())
 
 const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
-const openSession = () =>
+const openSession = (hasJoined = true) =>
   Object.assign(new Session(ann, kitchen, {} as LocalAppSettings, 'laptop'), {
-    hasJoined: true,
+    hasJoined,
     configAddress: 'http://conference.test/config.js',
   })
 const lose = (session = openSession(), wasRemoved = false) => void comeBack.afterLossOf(session, wasRemoved)
@@ -47,41 +50,80 @@ test('a lost call comes back muted when its server answers, unless it keeps gett
   lose()
   await pass(120)
   expect(startOrvelleSession).not.toHaveBeenCalled()
+  expect(mainMenu.showReturnTo.mock.lastCall).toEqual([kitchen.id])
   reachServer()
   await pass(2)
   expect(startOrvelleSession.mock.calls).toMatchObject([
     [{ orvelle: kitchen, userProfile: { onJoin: { muteMicOnJoin: true } } }],
   ])
+  expect([desktop.closeMessageBox.mock.calls.length, mainMenu.showReturnTo.mock.lastCall]).toEqual([1, [null]])
   for (let loss = 0; loss < 5; loss++) {
     lose()
     await pass(5)
   }
   expect(startOrvelleSession).toHaveBeenCalledTimes(3)
-  expect(showMessageBox.mock.lastCall![0].buttons).toEqual(['Ok'])
+  expect(desktop.showMessageBox.mock.lastCall![0].buttons).toEqual(['Ok'])
   await pass(60)
   lose()
   await pass(5)
   expect(startOrvelleSession).toHaveBeenCalledTimes(4)
 })
 
-test.each<[string, () => void]>([
-  ['wants to stay out', () => (showMessageBox.mockResolvedValue({ response: 1 }), lose())],
-  ['has entered another room', () => (lose(), (activeRoom = 'hall'))],
-  ['has signed out', () => (lose(), (signedInUid = undefined))],
-  ['was removed', () => lose(openSession(), true)],
-  [
-    'has closed the lid over night',
-    () => {
-      const session = openSession()
-      vi.setSystemTime(Date.now() + 8 * 3600_000)
-      lose(session)
-    },
-  ],
-])('a lost call does not come back when the user %s', async (_name, loseCall) => {
+test('a call comes back with the present settings and with what was decided for it', async () => {
+  const session = openSession()
+  session.settingsToKeep = { sharingNotificationPreference: 'not-this-session' }
+  shares.remoteControlEnabled = false
+  lose(session)
+  mainMenu.getLocalAppSettings.mockResolvedValue({ allowRemoteControlOnLaunch: true, useBackgroundBlurring: true })
+  reachServer()
+  await pass(2)
+  expect(startOrvelleSession.mock.lastCall![0].localAppSettings).toEqual({
+    useBackgroundBlurring: true,
+    allowRemoteControlOnLaunch: false,
+    sharingNotificationPreference: 'not-this-session',
+    windowSharingSelectionOnLaunch: false,
+  })
+})
+
+test('a failed return is tried again until five minutes have passed since the loss', async () => {
+  startOrvelleSession.mockImplementation(async () => lose(openSession(false)))
+  reachServer()
+  lose()
+  await pass(290)
+  const tries = startOrvelleSession.mock.calls.length
+  expect(tries).toBeGreaterThan(10)
+  expect(desktop.showMessageBox).toHaveBeenCalledOnce()
+  await pass(600)
+  expect(startOrvelleSession.mock.calls.length).toBeLessThan(tries + 3)
+  expect(desktop.showMessageBox).toHaveBeenCalledTimes(2)
+})
+
+const sleepOverNight = () => {
+  vi.setSystemTime(Date.now() + 8 * 3600_000)
+  power.emit('resume')
+}
+
+test.each<[string, number, () => unknown]>([
+  ['wants to stay out', 1, () => (desktop.showMessageBox.mockResolvedValue({ response: 1 }), lose())],
+  ['has entered another room', 1, () => (lose(), wait.end())],
+  ['was removed', 1, () => lose(openSession(), true)],
+  ['has never been in it', 1, () => lose(openSession(false))],
+  ['has closed the lid in the call', 1, () => [openSession()].forEach((session) => (sleepOverNight(), lose(session)))],
+  ['has closed the lid afterwards', 2, () => (lose(), sleepOverNight())],
+])('a lost call does not come back when the user %s', async (_name, boxes, loseCall) => {
   loseCall()
   await pass(1)
   reachServer()
   await pass(600)
-  expect(showMessageBox).toHaveBeenCalledOnce()
+  expect(desktop.showMessageBox).toHaveBeenCalledTimes(boxes)
   expect(startOrvelleSession).not.toHaveBeenCalled()
+})
+
+test('a clock that is set is no sleep', async () => {
+  const session = openSession()
+  vi.setSystemTime(Date.now() + 2 * 3600_000)
+  reachServer()
+  lose(session)
+  await pass(2)
+  expect(startOrvelleSession).toHaveBeenCalledOnce()
 })

@@ -1,95 +1,152 @@
+import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { DesktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import type { Settings } from '@orvelle/lib-ipc/contracts/settings.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import type { SessionWindows } from '../frontend/session-windows.ts'
+import { noop } from 'es-toolkit'
+import type { SessionStart, SessionWindows } from '../frontend/session-windows.ts'
+import type { LocalShares } from '../sharing/local-shares.ts'
 import type { Session } from './session.ts'
 
 const logger = rootLogger.namespace('session-api')
 
 /** Later, the user no longer expects to be in the call. */
 const longestWaitMs = 5 * 60_000
+const longestNapMs = 60_000
 const betweenProbesMs = 2000
 const probeLimitMs = 5000
+const afterFailureMs = 10_000
 /** So often in a row a call comes back that is lost again within a minute. Then it stays lost. */
 const maxShortReturns = 3
 const steadyMs = 60_000
 
 const unreachable = "We're unable to reach the Orvelle server"
+const boxKey = 'lost-call'
 
 interface ComeBackDeps {
-  desktop: Pick<DesktopRemoteService, 'showMessageBox'>
-  sessionWindows: Pick<
-    SessionWindows,
-    'getActiveOrvelleId' | 'leaveActiveSession' | 'startOrvelleSession' | 'untilClosing'
-  >
-  signedInUid(): string | undefined
+  desktop: Pick<DesktopRemoteService, 'showMessageBox' | 'closeMessageBox'>
+  power: Emits<{ resume: [] }>
+  /** Its service is missing while the window opens anew after a crash. */
+  mainMenu: { readonly settings?: Pick<Settings, 'getUserProfile' | 'getLocalAppSettings' | 'showReturnTo'> }
+  sessionWindows: Pick<SessionWindows, 'expectReturnTo' | 'startOrvelleSession' | 'untilClosing'>
+  shares: Pick<LocalShares, 'remoteControlEnabled'>
 }
 
 /** Tells the user that a call was lost, and takes them back into it as soon as its server answers. */
 export class ComeBack {
   readonly #deps: ComeBackDeps
+  /** The last call that was to come back, and for how long that is tried. */
+  #lost?: { session: Session; until: number }
   #returnedAt = -Infinity
   #shortReturns = 0
+  #wokeAt = -Infinity
 
   constructor(deps: ComeBackDeps) {
     this.#deps = deps
+    deps.power.on('resume', () => (this.#wokeAt = performance.now()))
   }
 
+  /** A session that has never been joined was a failed way back, or a first join whose server was lost. */
   async afterLossOf(session: Session, wasRemoved: boolean): Promise<void> {
     const { id, name } = session.orvelle
-    const { sessionWindows } = this.#deps
     if (wasRemoved) {
       await this.#tell('You have been removed from the call', `You may no longer be a member of "${name}".`)
-    } else if (this.#mayReturnTo(session)) {
-      // The box may still be open when the user is back.
-      const promise = `The connection to "${name}" was lost. It comes back as soon as it can, with your microphone muted.`
-      let staysOut = false
-      void this.#tell(unreachable, promise, 'Stay out').then((isPressed) => {
-        staysOut = isPressed
-        if (isPressed && sessionWindows.getActiveOrvelleId() === id) void sessionWindows.leaveActiveSession()
-      })
-      await this.#returnTo(session, () => staysOut)
+      return
+    }
+    if (session.hasJoined) {
+      this.#lost = this.#mayReturnTo(session) ? { session, until: performance.now() + longestWaitMs } : undefined
+    }
+    if (this.#lost?.session.orvelle.id !== id) return this.#giveUp(session)
+    const pause = new Scope()
+    const wait = this.#deps.sessionWindows.expectReturnTo(id, () => pause.end())
+    wait.add(() => pause.end())
+    this.#showWait(id)
+    wait.add(() => this.#showWait(null))
+    if (session.hasJoined) void this.#promiseReturn(name, wait)
+    else await pause.sleep(afterFailureMs).catch(noop)
+    await this.#returnTo(this.#lost.session, this.#lost.until, wait)
+  }
+
+  #mayReturnTo(session: Session): boolean {
+    this.#shortReturns = performance.now() - this.#returnedAt > steadyMs ? 0 : this.#shortReturns + 1
+    return !this.#hasSleptDuring(session) && this.#shortReturns < maxShortReturns
+  }
+
+  /** A clock that is set runs ahead as well, but then the machine hasn't woken. */
+  #hasSleptDuring({ startedAt, clockLeadMs }: Session): boolean {
+    return this.#wokeAt >= startedAt && clockLeadMs > longestNapMs
+  }
+
+  #showWait(orvelleId: string | null): void {
+    const { settings } = this.#deps.mainMenu
+    if (settings) logger.warnIfFails('Failed to show that a call is to come back', settings.showReturnTo(orvelleId))
+  }
+
+  async #promiseReturn(name: string, wait: Scope): Promise<void> {
+    wait.add(() => logger.errorIfFails('Failed to close a box', this.#deps.desktop.closeMessageBox(boxKey)))
+    const promise = `The connection to "${name}" was lost. It comes back as soon as it can, with your microphone muted.`
+    if (await this.#tell(unreachable, promise, 'Stay out')) wait.end()
+  }
+
+  async #giveUp(session: Session): Promise<void> {
+    if (this.#hasSleptDuring(session)) {
+      await this.#tell('The call has ended', `You left "${session.orvelle.name}" when your computer went to sleep.`)
     } else {
       const advice = 'Please check your internet connection and try again.'
       await this.#tell(unreachable, `${advice} Please contact support if this issue persists.`)
     }
   }
 
-  #mayReturnTo({ hasJoined, hasSlept }: Session): boolean {
-    if (performance.now() - this.#returnedAt > steadyMs) this.#shortReturns = 0
-    return hasJoined && !hasSlept && this.#shortReturns < maxShortReturns
-  }
-
   /** Resolves with whether the user has pressed the other button. */
   async #tell(title: string, message: string, ...otherButton: string[]): Promise<boolean> {
     const buttons = ['Ok', ...otherButton]
     const answer = await logger.errorIfFails('Failed to tell of a lost call', () =>
-      this.#deps.desktop.showMessageBox({ type: 'error', title, message, buttons, cancelId: 0 }),
+      this.#deps.desktop.showMessageBox({ type: 'error', title, message, buttons, cancelId: 0 }, boxKey),
     )
     return answer?.response === 1
   }
 
-  async #returnTo({ orvelle, profile, settings, configAddress }: Session, staysOut: () => boolean): Promise<void> {
-    const { sessionWindows, signedInUid } = this.#deps
+  async #returnTo(session: Session, until: number, wait: Scope): Promise<void> {
+    const { sessionWindows } = this.#deps
     await sessionWindows.untilClosing()
-    const isMoot = () => staysOut() || sessionWindows.getActiveOrvelleId() !== null || signedInUid() !== profile.uid
-    const findOutcome = async () => {
-      const answers = await canReach(configAddress!)
-      return isMoot() ? 'moot' : answers && 'reached'
+    const findStart = async () => {
+      const start = (await canReach(session.configAddress!)) && (await this.#prepareStart(session))
+      wait.signal.throwIfAborted()
+      if (performance.now() > until || this.#hasSleptDuring(session)) throw new Error('It is too late')
+      return start
     }
-    const outcome = await pollUntil(findOutcome, longestWaitMs, betweenProbesMs).catch(() => 'too late')
-    logger.info('The wait for the lost server is over', { outcome })
-    if (outcome !== 'reached') return
+    const start = await pollUntil(findStart, Infinity, betweenProbesMs).catch((reason: unknown) => {
+      logger.info('A lost call stays lost', { reason: String(reason) })
+    })
+    if (wait.hasEnded) return
+    wait.end()
+    if (!start) return this.#giveUp(session)
     this.#returnedAt = performance.now()
-    this.#shortReturns++
-    // Nobody may hear or see what the user doesn't expect to share again.
-    const onJoin = { muteMicOnJoin: true, shareAllWindowsOnJoin: false, minimizeWindowsBeforeJoin: false }
-    await sessionWindows.startOrvelleSession({
+    await sessionWindows.startOrvelleSession(start)
+  }
+
+  /** The user's present settings count, and what they have decided for this call. Resolves with nothing if they are missing. */
+  async #prepareStart({ orvelle, settingsToKeep }: Session): Promise<SessionStart | undefined> {
+    const { mainMenu, shares } = this.#deps
+    const answers = Promise.all([mainMenu.settings?.getUserProfile(), mainMenu.settings?.getLocalAppSettings()])
+    const [profile, settings] = await answers.catch(() => [])
+    if (!profile || !settings) return undefined
+    return {
       orvelle,
       sessionStartedBy: 'connection-restored',
-      userProfile: { ...profile, onJoin },
-      localAppSettings: { ...settings, windowSharingSelectionOnLaunch: false },
-    })
+      // Nobody may hear or see what the user doesn't expect to share again.
+      userProfile: {
+        ...profile,
+        onJoin: { muteMicOnJoin: true, shareAllWindowsOnJoin: false, minimizeWindowsBeforeJoin: false },
+      },
+      localAppSettings: {
+        ...settings,
+        ...settingsToKeep,
+        allowRemoteControlOnLaunch: shares.remoteControlEnabled,
+        windowSharingSelectionOnLaunch: false,
+      },
+    }
   }
 }
 

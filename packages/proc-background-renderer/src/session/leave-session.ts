@@ -40,7 +40,8 @@ export class SessionLeaver {
     const session = this.#deps.sessions.current
     if (!session) return logger.warn("Tried to leave the session but we aren't in a session.")
     session.isUnwanted ||= !errorTeardown
-    if (!errorTeardown) this.#deps.terminals.closeAll()
+    // After a failed join the session window leaves by itself.
+    if (!errorTeardown && !session.hasFailed) this.#deps.terminals.closeAll()
     this.#leaving ??= this.#leave(session, errorTeardown).finally(() => (this.#leaving = undefined))
     await this.#leaving
   }
@@ -51,12 +52,23 @@ export class SessionLeaver {
     if (!session || session.scope.hasEnded || session.hasFailed) return
     this.#deps.metrics.interrupted()
     logger.report('CONNECTION_DISCONNECT: Unable to reach Orvelle server: Backend disconnected abruptly')
+    await this.#lose(session, wasRemoved)
+  }
+
+  /** The session window couldn't enter a lost room again. */
+  async returnFailed(): Promise<void> {
+    const session = this.#deps.sessions.current
+    if (session) await this.#lose(session)
+  }
+
+  async #lose(session: Session, wasRemoved = false): Promise<void> {
     session.isInterrupted = true
     await this.leaveSession(true)
-    await logger.errorIfFails('Failed to leave in response to error: we encountered another error.', () =>
+    const kept = await logger.errorIfFails('Failed to leave in response to error: we encountered another error.', () =>
       session.window.interrupted(),
     )
     if (session.isUnwanted) return
+    session.settingsToKeep = kept ?? {}
     // The caller doesn't wait for the network.
     void logger.errorIfFails('Failed to return to a lost call', () =>
       this.#deps.comeBack.afterLossOf(session, wasRemoved),

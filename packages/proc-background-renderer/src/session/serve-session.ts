@@ -12,7 +12,7 @@ import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { pageChannel } from '@orvelle/lib-ipc/process/page-channel.ts'
 import { getTimingsCapture } from '@orvelle/lib-ipc/timings/get-timings-capture.ts'
 import { surfacesChannel } from '@orvelle/lib-surfaces/surface-state.ts'
-import { desktop, menu, native } from '../clients.ts'
+import { desktop, menu, native, power } from '../clients.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import { auth } from '../cloud/firebase-app.ts'
 import type { FirebaseService } from '../cloud/firebase-service.ts'
@@ -143,7 +143,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     feedback,
     metrics: telemetry.steps,
     terminals,
-    comeBack: new ComeBack({ desktop, sessionWindows: frontend.sessionWindows, signedInUid }),
+    comeBack: new ComeBack({ ...frontend, desktop, power, shares }),
   })
   const localWindows = composeLocalWindows({ reader, shares, native })
   const entry = bridgeEntry({

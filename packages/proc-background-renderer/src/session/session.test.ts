@@ -193,11 +193,21 @@ test.each([
   expect(app.feedback.maybeCollectUserFeedback).not.toHaveBeenCalled()
 })
 
-test('a loss that has made the join fail is not told twice', async () => {
+test('a loss that has made the join fail is not told twice, and closes no terminal of an earlier call', async () => {
   app.conferences.open.mockRejectedValue(new Error('lost'))
   await expect(app.start()).rejects.toThrow('lost')
   await app.leaver.backendDisconnect()
+  await app.leaver.leaveSession()
   expect(app.comeBack.afterLossOf).not.toHaveBeenCalled()
+  expect(app.terminals.closeAll).not.toHaveBeenCalled()
+})
+
+test('a failed way back counts as another loss', async () => {
+  app.conferences.open.mockRejectedValue(new Error('lost'))
+  await expect(app.start()).rejects.toThrow('lost')
+  await app.leaver.returnFailed()
+  expect(gallery.interrupted).toHaveBeenCalledOnce()
+  expect(app.comeBack.afterLossOf).toHaveBeenCalledOnce()
 })
 
 test('until the voice conference is joined, the window shows how the microphone will start', async () => {

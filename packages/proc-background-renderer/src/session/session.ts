@@ -13,10 +13,8 @@ import { NoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import type { SessionDB } from './membership/session-db.ts'
 import { localUserOf } from './session-users.ts'
 
-const longestNapMs = 60_000
-
-/** Grows while the machine sleeps, since only the clock goes on then. */
-const sleptMs = () => Date.now() - performance.now()
+/** Grows while the machine sleeps, since only the clock goes on then, and jumps when the clock is set. */
+const clockMinusRuntime = () => Date.now() - performance.now()
 
 /** The state of one stay in a room, from the start of the join to the end of the leave. */
 export class Session implements SessionInProgress {
@@ -46,6 +44,8 @@ export class Session implements SessionInProgress {
   hasFailed = false
   /** A conference has lost its server. */
   isInterrupted = false
+  /** What the user has decided for this call only, for the case that it comes back. */
+  settingsToKeep: Partial<LocalAppSettings> = {}
   /** Somebody has asked to leave, if only after the server was lost. */
   isUnwanted = false
   /** The configuration script of the conference server. */
@@ -53,7 +53,8 @@ export class Session implements SessionInProgress {
   /** Starts the time limit of the join anew. Set while the session connects. */
   onJoinStep?: () => void
   #window?: ReturnType<typeof galleryClient>
-  readonly #sleptBeforeMs = sleptMs()
+  readonly startedAt = performance.now()
+  readonly #clockMinusRuntime = clockMinusRuntime()
 
   constructor(profile: UserProfile, orvelle: OrvelleRecord, settings: LocalAppSettings, deviceId: string) {
     this.profile = profile
@@ -67,8 +68,9 @@ export class Session implements SessionInProgress {
     return this.hasJoined ? SessionConnectionState.CONNECTED : SessionConnectionState.CONNECTING
   }
 
-  get hasSlept(): boolean {
-    return sleptMs() - this.#sleptBeforeMs > longestNapMs
+  /** How far the clock has run ahead of the machine since the start. */
+  get clockLeadMs(): number {
+    return clockMinusRuntime() - this.#clockMinusRuntime
   }
 
   /** The session window's service; throws if there is no such window. */

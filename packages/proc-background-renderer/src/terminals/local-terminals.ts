@@ -49,7 +49,7 @@ export class LocalTerminals {
     }
   }
 
-  /** For a leave. A lost connection leaves the windows open, since the user's own work may be running in them. */
+  /** For a leave by the user. Any other end leaves the windows open, since the user's own work may be running in them. */
   closeAll(): void {
     this.#windows.end()
     this.#windows = new Scope()

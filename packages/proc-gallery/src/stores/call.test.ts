@@ -24,9 +24,9 @@ beforeEach(() => {
   session.getRemoteSharedWindows.mockResolvedValue([])
 })
 
-function connect(localAppSettings = {}, onJoin = {}) {
+function connect(localAppSettings = {}, onJoin = {}, sessionStartedBy = 'orvelle-list-click') {
   const call = useCall()
-  const request = { orvelle: { id: 'kitchen' }, localUser: { uid: 'me', onJoin }, localAppSettings }
+  const request = { orvelle: { id: 'kitchen' }, localUser: { uid: 'me', onJoin }, localAppSettings, sessionStartedBy }
   return call.connectToOrvelle(request as Parameters<typeof call.connectToOrvelle>[0])
 }
 
@@ -65,6 +65,13 @@ test.each([
   box.resolve()
   await flushPromises()
   expect(session.leaveSession).toHaveBeenCalledBefore(frontend.closeSharingWindow)
+})
+
+test('a return to a lost call that fails is left to the session', async () => {
+  session.startNewSession.mockRejectedValue(new Error('No way'))
+  await connect({}, {}, 'connection-restored')
+  expect(session.returnFailed).toHaveBeenCalledOnce()
+  expect(desktop.showMessageBox).not.toHaveBeenCalled()
 })
 
 test('a join whose call is lost shows no error of its own, since the session tells of the loss', async () => {

@@ -1,6 +1,7 @@
 import { isError } from '@orvelle/lib-base/is-error.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { Gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
+import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import { isJoinError, isNoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
@@ -78,6 +79,10 @@ export const useCall = defineStore('call', {
       // Whoever has ended the session also closes this window, and tells the user if there is a need.
       if (isNoSessionError(error)) return
       useDevices().disableUserDevices()
+      if (request.sessionStartedBy === 'connection-restored') {
+        logger.warn('Failed to return to a lost call', { reason: String(error) })
+        return logger.warnIfFails('Failed to wait for the lost call again', session().returnFailed())
+      }
       const text = isJoinError(error) ? { title: "You couldn't join the Orvelle", message: error.message } : unreachable
       await desktop().showMessageBox({ type: 'error', ...text, buttons: ['Ok'] })
       reportError('unable to join orvelle session', error)
@@ -106,12 +111,14 @@ export const useCall = defineStore('call', {
     },
 
     /** The session has lost its servers and has left by itself. It also tells the user. */
-    interrupted() {
+    interrupted(): Partial<LocalAppSettings> {
       this.leaveInProgress = true
       useStay().scope.end()
       void useChat().endChat()
       stopActivities()
       logger.warnIfFails('Failed to close the window', () => this.closeWindow())
+      const preference = useRoom().localAppSettings?.sharingNotificationPreference
+      return preference === 'not-this-session' ? { sharingNotificationPreference: preference } : {}
     },
 
     async closeWindow() {

@@ -17,6 +17,8 @@ export const useSession = defineStore('session', {
     activeOrvelle: null as string | null,
     /** A room id. */
     orvelleBeingJoined: null as string | null,
+    /** The room of a lost call that comes back once its server answers. A copy as well. */
+    orvelleComingBack: null as string | null,
   }),
   getters: {
     joinInProgress: (state) => state.orvelleBeingJoined !== null,
@@ -26,6 +28,10 @@ export const useSession = defineStore('session', {
     async findActiveOrvelle(): Promise<string | null> {
       const id = await logger.errorIfFails('Failed to ask for the active Orvelle', sessionApi().getActiveOrvelleId())
       return (this.activeOrvelle = id ?? null)
+    },
+
+    showReturnTo(orvelleId: string | null) {
+      this.orvelleComingBack = orvelleId
     },
 
     async rejoinActiveOrvelle() {

@@ -1,3 +1,4 @@
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { getOSNameAndVersion } from '@orvelle/lib-ipc/helpers/os-info.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -33,20 +34,21 @@ export class DevicePresence {
   #heartbeat?: ReturnType<typeof setInterval>
   /** The write that the database performs, once, when the connection drops. */
   #onDisconnect?: OnDisconnect
-  #stopListening?: () => void
+  readonly #scope = new Scope()
 
   constructor(uid: string, deviceId: string, onConnected: () => void) {
     this.#device = ref(realtimeDatabase, `users-online/${uid}/${deviceId}`)
     this.#onConnected = onConnected
-    this.#stopListening = onValue(ref(realtimeDatabase, '.info/connected'), (connected) => {
+    const stopListening = onValue(ref(realtimeDatabase, '.info/connected'), (connected) => {
       const change = connected.val() === true ? this.#connected() : this.#disconnected()
       change.catch(fail('Failed to follow the connection to Realtime DB'))
     })
-    power.on('resume', () => {
+    this.#scope.add(stopListening)
+    this.#scope.on(power, 'resume', () => {
       logger.info('System is waking up. Taking user online.')
       this.goOnline().catch(fail('Failed to mark user as online'))
     })
-    power.on('suspend', () => {
+    this.#scope.on(power, 'suspend', () => {
       logger.info('System is going to sleep. Taking user offline.')
       this.goOffline().catch(fail('Failed to mark user as offline'))
     })
@@ -93,8 +95,7 @@ export class DevicePresence {
   /** Takes the device offline and removes all listeners. */
   async end(): Promise<void> {
     logger.info('Taking the user offline')
-    this.#stopListening?.()
-    power.removeAllListeners('suspend').removeAllListeners('resume')
+    this.#scope.end()
     await this.goOffline().catch(fail('Failed to take the user offline'))
     this.#isShownOnline = false
     logger.info('Finished taking the user offline')
