@@ -93,14 +93,16 @@ async function voiceDelays(listener: Member, speaker: Member): Promise<number[]>
   })
 }
 
-function portsOf({ application }: Member): number[] {
+function portsOf({ application }: Member): string[] {
   const descriptors = application.processes().flatMap((line) => {
     const folder = `/proc/${Number.parseInt(line)}/fd`
     return readdirSync(folder).map((name) => attempt(() => readlinkSync(`${folder}/${name}`))[1])
   })
-  return ['udp', 'tcp']
-    .flatMap((protocol) => readFileSync(`/proc/net/${protocol}`, 'utf8').split('\n'))
-    .map((line) => line.trim().split(/\s+/))
-    .filter((fields) => descriptors.includes(`socket:[${fields[9]}]`))
-    .map(([, address]) => Number.parseInt(address!.split(':')[1]!, 16))
+  return ['udp', 'tcp'].flatMap((protocol) =>
+    readFileSync(`/proc/net/${protocol}`, 'utf8')
+      .split('\n')
+      .map((line) => line.trim().split(/\s+/))
+      .filter((fields) => descriptors.includes(`socket:[${fields[9]}]`))
+      .map(([, address]) => `${protocol}:${Number.parseInt(address!.split(':')[1]!, 16)}`),
+  )
 }
