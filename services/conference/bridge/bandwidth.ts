@@ -4,6 +4,8 @@ import type { ConferenceKind } from '../signalling/access-token.ts'
 
 /** Video below this rate is useless, so a receiver that can't take it gets fewer videos instead. */
 const leastVideoRate = 150_000
+/** With less, hardly a frame would arrive. Voices and pictures without loss come first. */
+const leastLimit = 50_000
 const unlimitedFrom = 20_000_000
 const toleratedLoss = 0.1
 /** Voices wait in the same queue. */
@@ -26,7 +28,7 @@ export const isCongested = ({ lostShare, queueMs }: Delivery): boolean =>
 
 /** A little less than what got through a congested link, so that its queues drain. */
 export const loweredLimit = (limit: number, { rate }: Delivery): number =>
-  Math.max(leastVideoRate, 0.85 * Math.min(limit, rate))
+  Math.max(leastLimit, 0.85 * Math.min(limit, rate))
 
 /** The limit after a second without congestion. One that isn't used is not put to the test, and rises slowly. */
 export function raisedLimit(limit: number, sentRate: number): number {

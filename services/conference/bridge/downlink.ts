@@ -85,8 +85,8 @@ export class Downlink {
     const delivery = this.#deliveries.noteArrivals(arrivals, now)
     if (!delivery || !isCongested(delivery)) return
     this.#limit = loweredLimit(this.#limit, delivery)
-    // Others hardly use more of a link than that. If it carries far more, it was only a hiccup.
-    this.#congestedRate = this.#probedRate < 4 * delivery.rate ? this.#probedRate : 0
+    // Others hardly leave us less than a tenth. If the link carries far more, it was only a hiccup.
+    this.#congestedRate = this.#probedRate < 10 * delivery.rate ? this.#probedRate : 0
     this.#probe.noteFailure(now)
     this.#second.wasCongested = true
   }

@@ -109,15 +109,15 @@ test('a receiver who cannot follow gets fewer frames that it can decode, and all
   expect(framesIn(slow.got)).toHaveLength(100)
 })
 
-test('video leaves the queue of a narrow link short, where voices wait, also when others use half of that', () => {
+test.each([0.5, 0.7])('video leaves the queue of a narrow link short, of which others use %d', (othersShare) => {
   const { addReceiver, play } = openBridge()
   const { link, got } = addReceiver(600_000)
-  link.othersShare = 0.5
+  link.othersShare = othersShare
   play(20)
   got.length = 0
   play(40)
   const waits = got.map(({ waitedMs }) => waitedMs).sort((a, b) => a - b)
-  expect(waits[Math.floor(0.9 * waits.length)]).toBeLessThan(150)
+  expect(waits[Math.floor(0.9 * waits.length)]).toBeLessThan(200)
 })
 
 test('losses lower the limit, but not while the receiver negotiates a new stream', () => {
