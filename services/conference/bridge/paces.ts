@@ -1,5 +1,5 @@
 /** Senders are slowed down before anything has to wait, and may send more again when there is clearly time for it. */
-export const busyShares = { low: 0.7, wanted: 0.8, high: 0.9 }
+export const busyShares = { low: 0.75, wanted: 0.8, high: 0.9 }
 /** In bits a second. Slower cameras would show too little. */
 const slowestPace = 150_000
 
@@ -35,9 +35,9 @@ export class Paces {
   /** Call it once a second with the share of the past time in which the process was busy, if only with a join. */
   adjust(busyShare: number, pastMs: number): void {
     const totalMs = [...this.#senders.values()].reduce((sum, { usedMs }) => sum + usedMs, 0)
-    const isTooMuch = busyShare > busyShares.high && totalMs > pastMs / 4
+    const isTooMuch = busyShare > busyShares.high && totalMs > pastMs / 10
     const fairMs = totalMs / this.#senders.size
-    const change = Math.min(1.5, busyShares.wanted / busyShare)
+    const change = Math.min(1.2, busyShares.wanted / busyShare)
     for (const [key, sender] of this.#senders) {
       const { rate, pace, usedMs } = sender
       if (isTooMuch && usedMs > 0.8 * fairMs) {
