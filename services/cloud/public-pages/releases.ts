@@ -45,8 +45,8 @@ export class Releases {
     if (!file)
       return html`<p>Orvelle runs on Linux. Ask the person who invited you, or whoever runs this server, for it.</p>`
     return html`<p>
-        Orvelle runs on Linux and needs Chromium. <a href="/releases/${file}" download>Download the installer</a> and run
-        it in a terminal:
+        Orvelle runs on Linux and needs Chromium. <a href="/releases/${file}" download>Download the installer</a> and
+        run it in a terminal:
       </p>
       <p><code>sh ~/Downloads/${file}</code></p>`
   }
