@@ -3,8 +3,6 @@ import type { AppUpdate } from './types/machine.ts'
 
 export const appUpdater = service('app-updater', {
   cancelDownload: call<() => Promise<void>>(),
-  /** Returns the result of the last check. */
-  getUpdateAvailable: call<() => Promise<AppUpdate | null>>(),
   checkIfUpdateAvailable: call<() => Promise<AppUpdate | null>>(),
   downloadUpdateIfAvailable: call<() => Promise<AppUpdate | null>>(),
   /** Reports its progress on the channel `eventName` to the calling window. */
@@ -16,5 +14,9 @@ export const appUpdater = service('app-updater', {
   /** The release notes of a version, as Markdown. */
   fetchWhatsNew: call<(version: string) => Promise<{ version: string; md: string } | null>>(),
   managedUpdateUrl: call<() => Promise<string | undefined>>(),
+
+  // The contract has these too, but no other process asks for them.
+  /** Returns the result of the last check. */
+  getUpdateAvailable: call<() => Promise<AppUpdate | null>>(),
 })
 export type AppUpdater = Api<typeof appUpdater>

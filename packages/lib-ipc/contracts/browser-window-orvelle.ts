@@ -24,12 +24,31 @@ export const browserWindowOrvelle = service('browser-window-orvelle', {
   fadeOut: call<(id: number, durationMs?: number) => Promise<void>>(),
   isVisible: call<(id: number) => Promise<boolean>>(),
   isFocused: call<(id: number) => Promise<boolean>>(),
-  isDestroyed: call<(id: number) => Promise<boolean>>(),
   focus: call<(id: number) => Promise<void>>(),
-  blur: call<(id: number) => Promise<void>>(),
   getZoom: call<(id: number) => Promise<number>>(),
   getBounds: call<(id: number) => Promise<Bounds | null>>(),
   setBounds: call<(id: number, bounds: Partial<Bounds>, animate?: boolean) => Promise<void>>(),
+  getCursorScreenPoint: call<() => Promise<Point>>(),
+  getMediaSourceId: call<(id: number) => Promise<string | undefined>>(),
+  getWebContentsId: call<(id: number) => Promise<number | undefined>>(),
+  /** Resolves when the window has closed; rejects if there is no such window. */
+  onClosed: call<(id: number) => Promise<void>>(),
+  /** Returns the display's work area. */
+  getDisplayNearestPoint: call<(point: Point) => Promise<Bounds>>(),
+  setPosition: call<(id: number, x: number, y: number, animate?: boolean) => Promise<void>>(),
+  setAspectRatio: call<(id: number, ratio: number, exemptSize?: Size) => Promise<void>>(),
+  close: call<(id: number) => Promise<void>>(),
+  forceUpdateZoomedWindow: call<(id: number, overrides?: Partial<ZoomTrackingOptions>) => Promise<void>>(),
+  sendToWebContents: call<(webContentsId: number, channel: string, payload?: unknown) => Promise<void>>(),
+  setBoundsConstraints: call<(id: number, constraints: WindowSizeConstraints) => Promise<void>>(),
+  setAlwaysOnTop: call<(id: number, isAlwaysOnTop: boolean) => Promise<void>>(),
+  toggleAlwaysOnTop: call<(id: number) => Promise<void>>(),
+  /** Starts forwarding the window's events. Each call adds another subscription. */
+  subscribeToWindowEvents: call<(id: number) => Promise<void>>(),
+
+  // The contract has these too, but no other process asks for them.
+  isDestroyed: call<(id: number) => Promise<boolean>>(),
+  blur: call<(id: number) => Promise<void>>(),
   centerOnDisplayAtPoint: call<(id: number, point: Point) => Promise<void>>(),
   /** Resolves when the animation has ended. */
   setSizeAnimated:
@@ -43,38 +62,21 @@ export const browserWindowOrvelle = service('browser-window-orvelle', {
         updateMaxSize?: boolean,
       ) => Promise<void>
     >(),
-  getCursorScreenPoint: call<() => Promise<Point>>(),
-  getMediaSourceId: call<(id: number) => Promise<string | undefined>>(),
-  getWebContentsId: call<(id: number) => Promise<number | undefined>>(),
-  /** Resolves when the window has closed; rejects if there is no such window. */
-  onClosed: call<(id: number) => Promise<void>>(),
   setHasShadow: call<(id: number, hasShadow: boolean) => Promise<void>>(),
-  /** Returns the display's work area. */
-  getDisplayNearestPoint: call<(point: Point) => Promise<Bounds>>(),
   setOpacity: call<(id: number, opacity: number) => Promise<void>>(),
-  setPosition: call<(id: number, x: number, y: number, animate?: boolean) => Promise<void>>(),
   getCenter: call<(id: number) => Promise<Point>>(),
   /** Centres the window on its display. */
   setCenter: call<(id: number) => Promise<void>>(),
   moveBy: call<(id: number, dx: number, dy: number, animate?: boolean) => Promise<void>>(),
   setIgnoreMouseEvents: call<(id: number, ignore: boolean) => Promise<void>>(),
   setResizable: call<(id: number, isResizable: boolean) => Promise<void>>(),
-  setAspectRatio: call<(id: number, ratio: number, exemptSize?: Size) => Promise<void>>(),
-  close: call<(id: number) => Promise<void>>(),
   /** Returns the display's scale in percent, or 1 if no new window is tracked. */
   trackToAdjustZoom: call<(options: ZoomTrackingOptions) => Promise<number>>(),
   untrackFromAdjustingZoom: call<(id: number) => Promise<void>>(),
-  forceUpdateZoomedWindow: call<(id: number, overrides?: Partial<ZoomTrackingOptions>) => Promise<void>>(),
   /** Accepts a WebContents id as well as a window id. */
   getZoomFactor: call<(id: number) => Promise<number>>(),
   minimize: call<(id: number) => Promise<void>>(),
   toggleMaximize: call<(id: number) => Promise<void>>(),
-  sendToWebContents: call<(webContentsId: number, channel: string, payload?: unknown) => Promise<void>>(),
-  setBoundsConstraints: call<(id: number, constraints: WindowSizeConstraints) => Promise<void>>(),
-  setAlwaysOnTop: call<(id: number, isAlwaysOnTop: boolean) => Promise<void>>(),
-  toggleAlwaysOnTop: call<(id: number) => Promise<void>>(),
-  /** Starts forwarding the window's events. Each call adds another subscription. */
-  subscribeToWindowEvents: call<(id: number) => Promise<void>>(),
   /** Returns the work area of the display that contains the centre of the bounds. */
   getDisplayForWindowBounds: call<(bounds: Bounds) => Promise<Bounds>>(),
 })

@@ -4,7 +4,6 @@ import type { ChromiumLoggingConfig } from './types/machine.ts'
 
 export const desktopAppService = service('desktop-app-service', {
   ...events<{ 'app-browser-window-focus': []; 'before-quit': [] }>(),
-  relaunch: call<() => Promise<void>>(),
   /** With `force` the application exits at once, without the quit sequence. */
   quit: call<(force?: boolean) => Promise<void>>(),
   quitAndRelaunch: call<() => Promise<void>>(),
@@ -13,10 +12,13 @@ export const desktopAppService = service('desktop-app-service', {
   /** Bounces the dock icon until the application has the focus. */
   bounce: call<() => Promise<void>>(),
   hide: call<() => Promise<void>>(),
-  getAppMetrics: call<() => Promise<ProcessMetric[]>>(),
   /** Returns one HTML table row per process. */
   getProcessMetricTable: call<() => Promise<string[]>>(),
   saveChromiumLoggingConfig: call<(config: ChromiumLoggingConfig) => Promise<void>>(),
   readChromiumLoggingConfig: call<() => Promise<ChromiumLoggingConfig>>(),
+
+  // The contract has these too, but no other process asks for them.
+  relaunch: call<() => Promise<void>>(),
+  getAppMetrics: call<() => Promise<ProcessMetric[]>>(),
 })
 export type DesktopAppService = Api<typeof desktopAppService>

@@ -19,14 +19,16 @@ export const desktopRemoteService = service('desktop-remote-service', {
   /** Closes the box with that key as if the user had cancelled it. */
   closeMessageBox: call<(key: string) => Promise<void>>(),
   showErrorBox: call<(box: { title: string; content: string }) => Promise<void>>(),
-  /** The dialog is attached to the window with that id, if it still exists. */
-  showOpenDialog: call<(windowId: number, options: OpenDialogOptions) => Promise<OpenDialogReturnValue>>(),
   setNativeTheme: call<(source: 'system' | 'light' | 'dark') => Promise<void>>(),
   /** Whether a DNS query finds the installation's probe host. */
   probeNetwork: call<() => Promise<boolean>>(),
   getArgv: call<() => Promise<string[]>>(),
-  getEnvVariable: call<<Name extends keyof BuildEnvironment>(name: Name) => Promise<BuildEnvironment[Name]>>(),
   getDesktopCapturerSources: call<(options: SourcesOptions) => Promise<DesktopCaptureSource[]>>(),
   getDisplaySnapshots: call<(options: SnapshotOptions) => Promise<{ displays: DisplaySnapshot[] }>>(),
+
+  // The contract has these too, but no other process asks for them.
+  /** The dialog is attached to the window with that id, if it still exists. */
+  showOpenDialog: call<(windowId: number, options: OpenDialogOptions) => Promise<OpenDialogReturnValue>>(),
+  getEnvVariable: call<<Name extends keyof BuildEnvironment>(name: Name) => Promise<BuildEnvironment[Name]>>(),
 })
 export type DesktopRemoteService = Api<typeof desktopRemoteService>

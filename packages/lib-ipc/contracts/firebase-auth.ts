@@ -13,7 +13,6 @@ export const firebaseAuth = service('firebase-auth', {
   ...events<UserEvents>(),
   /** Subscribers pass an IPC channel and their WebContents id, or null in the main process. */
   subscribeToUserProfile: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
-  unsubscribeFromUserProfile: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
   detectLoggedInUser: call<() => Promise<UserProfile | null>>(),
   signInWithExternalAuthProvider:
     call<(providerId: string, loginPage: string, userName?: string) => Promise<UserProfile>>(),
@@ -28,6 +27,9 @@ export const firebaseAuth = service('firebase-auth', {
   signOut: call<() => Promise<void>>(),
   /** Returns whether the mail was sent. */
   sendEmailVerification: call<() => Promise<boolean>>(),
+
+  // The contract has these too, but no other process asks for them.
+  unsubscribeFromUserProfile: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
 })
 export type FirebaseAuth = Api<typeof firebaseAuth>
 

@@ -6,26 +6,28 @@ import type { ScreenShareVideoConfig, VideoServerConfig, VideoServerRecord } fro
 
 /** The remote configuration, which the cloud stores. */
 export const firebaseConfig = service('firebase-config', {
-  setCustomDataChannelProtocol: call<(protocol: string) => Promise<void>>(),
   setOverrides: call<(overrides: { videoServerUrl?: string }) => Promise<void>>(),
   getVideoServerConfig:
     call<(user: UserProfile, orvelle: OrvelleRecord, releaseChannel: string) => Promise<VideoServerConfig>>(),
   getVideoServers: call<() => Promise<VideoServerRecord[]>>(),
-  getDataChannelProtocol: call<() => Promise<string>>(),
-  /** Returns whether fetched values were activated. */
-  initializeRemoteConfig: call<() => Promise<boolean>>(),
   getConfigOverrides: call<() => Promise<{ videoServerUrl?: string }>>(),
   getUseFocusMode2024: call<(uid: string) => Promise<boolean>>(),
   getRemoteConfigNumber: call<(key: string) => Promise<number>>(),
-  getRemoteConfigObject: call<(key: string) => Promise<unknown>>(),
-  getRemoteConfigBool: call<(key: string) => Promise<boolean>>(),
-  getLoginMethodForEmail: call<(email: string) => Promise<LoginMethod>>(),
-  getUseRemoteControlV2: call<(uid: string) => Promise<boolean>>(),
   inlineControlsAreEnabled: call<(uid: string) => Promise<boolean>>(),
   screenShareVideoConfig: call<() => Promise<ScreenShareVideoConfig>>(),
   fetchTheLatestConfig: call<() => Promise<void>>(),
   /** Returns every key with its value, one per line. */
   toDebugString: call<() => Promise<string>>(),
+
+  // The contract has these too, but no other process asks for them.
+  setCustomDataChannelProtocol: call<(protocol: string) => Promise<void>>(),
+  getDataChannelProtocol: call<() => Promise<string>>(),
+  /** Returns whether fetched values were activated. */
+  initializeRemoteConfig: call<() => Promise<boolean>>(),
+  getRemoteConfigObject: call<(key: string) => Promise<unknown>>(),
+  getRemoteConfigBool: call<(key: string) => Promise<boolean>>(),
+  getLoginMethodForEmail: call<(email: string) => Promise<LoginMethod>>(),
+  getUseRemoteControlV2: call<(uid: string) => Promise<boolean>>(),
 })
 export type FirebaseConfig = Api<typeof firebaseConfig>
 

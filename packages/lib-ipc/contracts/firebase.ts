@@ -21,8 +21,6 @@ export const firebase = service('firebase', {
   deleteOrvelle: call<(orvelle: OrvelleRecord, user: UserProfile) => Promise<void>>(),
   sendEmailInvites:
     call<(emails: string[], inviteLink: string, inviteId: string, inviterName: string) => Promise<void>>(),
-  subscribeToOrvelles: call<(channel: string, webContentsId: number | null, user: UserProfile) => Promise<void>>(),
-  unsubscribeFromOrvelles: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
   subscribeToUserPresence: call<(channel: string, webContentsId: number | null, user: UserProfile) => Promise<void>>(),
   unsubscribeFromUserPresence: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
   fetchOrvellesOfUser: call<(user: UserProfile) => Promise<OrvelleRecord[]>>(),
@@ -34,8 +32,6 @@ export const firebase = service('firebase', {
   uplodUserImage: call<(user: UserProfile, picture: string) => Promise<string>>(),
   enableUserPresence: call<(user: UserProfile, deviceId: string) => Promise<void>>(),
   disableUserPresence: call<() => Promise<void>>(),
-  changePresenceStatus: call<(status: 'online' | 'offline') => Promise<void>>(),
-  collectSessionFeedback: call<(feedback: SessionFeedbackRecord) => Promise<void>>(),
   requestFriend: call<(user: UserProfile, friendUid: string) => Promise<Friendship>>(),
   answerFriendRequest:
     call<(user: UserProfile, requesterUid: string, answer: 'accepted' | 'rejected') => Promise<Friendship>>(),
@@ -52,9 +48,15 @@ export const firebase = service('firebase', {
   revokeAPIToken: call<(user: UserProfile, tokenId: string) => Promise<unknown>>(),
   disableRealTimeDatabase: call<() => Promise<void>>(),
   enableRealTimeDatabase: call<() => Promise<void>>(),
-  getFirebaseEnv: call<() => Promise<'dev' | 'prod'>>(),
   keepAliveResourceAllocation: call<(orvelleId: string, endpointId: string) => Promise<void>>(),
   cleanupResourceAllocation: call<(orvelleId: string, endpointId: string) => Promise<void>>(),
+
+  // The contract has these too, but no other process asks for them.
+  subscribeToOrvelles: call<(channel: string, webContentsId: number | null, user: UserProfile) => Promise<void>>(),
+  unsubscribeFromOrvelles: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
+  changePresenceStatus: call<(status: 'online' | 'offline') => Promise<void>>(),
+  collectSessionFeedback: call<(feedback: SessionFeedbackRecord) => Promise<void>>(),
+  getFirebaseEnv: call<() => Promise<'dev' | 'prod'>>(),
 })
 export type Firebase = Api<typeof firebase>
 

@@ -27,7 +27,6 @@ export const frontendController = service('frontend-controller', {
   getScreenBounds: call<() => Promise<ScreenBoundsRecord>>(),
   openPermissionsDialog: call<(instruction: PermissionInstruction) => Promise<void>>(),
   openPairshellConfirmationDialog: call<() => Promise<void>>(),
-  openJoinOrvelleSheet: call<() => Promise<void>>(),
   openCreateOrvelleSheet: call<() => Promise<void>>(),
   openUserSettingsDialog: call<(tab: UserSettingsTab) => Promise<void>>(),
   openEmailSignInDialog: call<() => Promise<void>>(),
@@ -50,12 +49,15 @@ export const frontendController = service('frontend-controller', {
   openOnboardingConfetti: call<(won?: boolean) => Promise<void>>(),
   /** With `afterSession` it waits for its turn, and doesn't open if another room follows. */
   openInviteYourTeam: call<(afterSession?: boolean) => Promise<void>>(),
-  setSharingAlwaysOnTop: call<(isAlwaysOnTop: boolean) => Promise<void>>(),
   toggleSharingAlwaysOnTop: call<() => Promise<void>>(),
   openSharingNotification: call<() => Promise<void>>(),
   openSharingNotificationPopover: call<(place: { popoverBoundsInfo: PopoverBoundsInfo }) => Promise<void>>(),
   updateRemoteControlHint: call<(hint: RemoteControlHint) => Promise<void>>(),
   openTranscriptionStartedDialog: call<(startedBy: TranscriptionStartedBy) => Promise<void>>(),
+
+  // The contract has these too, but no other process asks for them.
+  openJoinOrvelleSheet: call<() => Promise<void>>(),
+  setSharingAlwaysOnTop: call<(isAlwaysOnTop: boolean) => Promise<void>>(),
 })
 export type FrontendController = Api<typeof frontendController>
 

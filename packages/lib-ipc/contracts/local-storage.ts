@@ -4,9 +4,11 @@ import { windowHosted } from '../rpc/window-hosted.ts'
 /** The pages' local storage, for the main process, which has none. */
 export const localStorageService = service('local-storage', {
   setItem: call<(key: string, value: string) => Promise<void>>(),
+  clear: call<() => Promise<void>>(),
+
+  // The contract has these too, but no other process asks for them.
   getItem: call<(key: string) => Promise<string | null>>(),
   removeItem: call<(key: string) => Promise<void>>(),
-  clear: call<() => Promise<void>>(),
   key: call<(index: number) => Promise<string | null>>(),
   length: value<number>(),
 })

@@ -11,7 +11,6 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
   remoteControlAllowed: call<() => Promise<boolean>>(),
   sharingStarted: call<(threadPriority?: string) => Promise<void>>(),
   sharingStopped: call<() => Promise<void>>(),
-  refreshVirtualScreen: call<() => Promise<void>>(),
   sendMouseUpToWid:
     call<(jid: string, wid: number, x: number, y: number, clicks: number, button: number) => Promise<void>>(),
   sendMouseDownToWid:
@@ -56,10 +55,6 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
   /** Returns the character that the key produces without modifiers; empty on Windows. */
   getUnalteredKey: call<(code: string) => Promise<string>>(),
   setPreferredPointerDevice: call<(kind: 'mouse' | 'touchpad') => Promise<void>>(),
-  monitorMouseEvents: call<() => Promise<void>>(),
-  stopMonitoringMouseEvents: call<() => Promise<void>>(),
-  /** Returns the local pointer's positions since the last call. */
-  fetchMouseEvents: call<() => Promise<Point[]>>(),
   pasteTextToWid: call<(jid: string, wid: number, text: string) => Promise<void>>(),
   pasteTextIntoActiveWindow: call<(jid: string, text: string) => Promise<void>>(),
   copyToClipboard: call<(jid: string, wid: number, cut: boolean) => Promise<void>>(),
@@ -67,9 +62,16 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
   /** Drops the input that still waits, and releases all keys and buttons. */
   cleanup: call<() => Promise<void>>(),
   leaveOrvelle: call<() => Promise<void>>(),
-  /** Sets the macOS applications that can't be controlled while a whole display is shared. */
-  updateFullDisplayBlacklistedApps: call<(names: string[]) => Promise<void>>(),
   useExperimentalRemoteControl: call<() => Promise<void>>(),
   setUseRemoteControlV2: call<(isOn: boolean) => Promise<void>>(),
+
+  // The contract has these too, but no other process asks for them.
+  refreshVirtualScreen: call<() => Promise<void>>(),
+  monitorMouseEvents: call<() => Promise<void>>(),
+  stopMonitoringMouseEvents: call<() => Promise<void>>(),
+  /** Returns the local pointer's positions since the last call. */
+  fetchMouseEvents: call<() => Promise<Point[]>>(),
+  /** Sets the macOS applications that can't be controlled while a whole display is shared. */
+  updateFullDisplayBlacklistedApps: call<(names: string[]) => Promise<void>>(),
 })
 export type OrvelleNativeRemoteControl = Api<typeof orvelleNativeRemoteControl>

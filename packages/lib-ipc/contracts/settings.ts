@@ -25,10 +25,8 @@ export const settings = service('settings', {
   /** With `store` the profile is also saved in the cloud. */
   updateUserProfile: call<(update: { profile: Partial<UserProfile>; store: boolean }) => Promise<void>>(),
   updateLocalAppSettings: call<(changes: Partial<LocalAppSettings>) => Promise<void>>(),
-  gotoOrvellesView: call<() => Promise<void>>(),
   gotoUserView: call<() => Promise<void>>(),
   gotoLogin: call<() => Promise<void>>(),
-  gotoSplash: call<() => Promise<void>>(),
   gotoWaitingForEmailSignUp: call<() => Promise<void>>(),
   createOrvelle: call<(options: CreateOrvelleOptions) => Promise<OrvelleRecord | undefined>>(),
   sharingFinished: call<() => Promise<void>>(),
@@ -39,10 +37,7 @@ export const settings = service('settings', {
   generateInviteLink: call<(orvelle: OrvelleRecord) => Promise<InviteLink | undefined>>(),
   generateAndCopyInviteLink: call<(orvelle: OrvelleRecord) => Promise<void>>(),
   joinOrvelle: call<(request: OrvelleJoinRequest) => Promise<void>>(),
-  joinOrvelleViaInviteId: call<(inviteId: string) => Promise<OrvelleRecord | null>>(),
-  checkForUpdate: call<() => Promise<AppUpdate | null>>(),
   incrementUserSessions: call<() => Promise<void>>(),
-  getNumberOfUserSessions: call<() => Promise<number>>(),
   showSheet: call<(name: SheetName) => Promise<void>>(),
   /** Whether every address was invited; the Main Menu shows a failure itself. */
   inviteUsersWithEmail: call<(invitation: { emails: string[]; inviteSource: string }) => Promise<boolean>>(),
@@ -61,6 +56,13 @@ export const settings = service('settings', {
   getJoinLastOrvelleOnLaunch: call<() => Promise<boolean>>(),
   setJoinLastOrvelleOnLaunch: call<(join: boolean) => Promise<void>>(),
   toggleUserSetting: call<(name: Switch) => Promise<void>>(),
+
+  // The contract has these too, but no other process asks for them.
+  gotoOrvellesView: call<() => Promise<void>>(),
+  gotoSplash: call<() => Promise<void>>(),
+  joinOrvelleViaInviteId: call<(inviteId: string) => Promise<OrvelleRecord | null>>(),
+  checkForUpdate: call<() => Promise<AppUpdate | null>>(),
+  getNumberOfUserSessions: call<() => Promise<number>>(),
 })
 export type Settings = Api<typeof settings>
 

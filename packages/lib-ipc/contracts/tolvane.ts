@@ -11,6 +11,8 @@ export const tolvane = service('tolvane', {
   sendLogsFromLogFiles: call<(context: Record<string, unknown>) => Promise<number>>(),
   setUserId: call<(uid: string) => Promise<void>>(),
   unsetUserId: call<() => Promise<void>>(),
+
+  // The contract has these too, but no other process asks for them.
   setOrvelleId: call<(orvelleId: string) => Promise<void>>(),
   unsetOrvelleId: call<() => Promise<void>>(),
 })

@@ -4,8 +4,10 @@ import type { WindowCreationOptions, WindowIds, WindowKind } from './types/windo
 export const windowCreationService = service('window-creation-service', {
   createWindow: call<(kind: WindowKind, options: WindowCreationOptions) => Promise<WindowIds>>(),
   openWebrtcDebugger: call<() => Promise<void>>(),
-  closeChatWindow: call<() => Promise<void>>(),
   destroyChatWindow: call<() => Promise<void>>(),
   hideChatWindow: call<() => Promise<void>>(),
+
+  // The contract has these too, but no other process asks for them.
+  closeChatWindow: call<() => Promise<void>>(),
 })
 export type WindowCreationService = Api<typeof windowCreationService>

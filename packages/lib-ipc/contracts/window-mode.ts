@@ -10,14 +10,16 @@ type WindowModeEvents = {
 /** The modes of the windows that others share. Each sharer, identified by its device id, says which modes it allows. */
 export const windowMode = service('window-mode', {
   ...events<WindowModeEvents>(),
-  getDefaultMode: call<() => Promise<WindowMode>>(),
-  setDefaultMode: call<(mode: WindowMode) => Promise<void>>(),
   getMode: call<(deviceId: string, canonicalId: string) => Promise<WindowMode>>(),
   /** Rejects if the sharer doesn't allow the mode. */
   setMode: call<(deviceId: string, canonicalId: string, mode: WindowMode) => Promise<void>>(),
   getSupportedModes: call<(deviceId: string) => Promise<WindowMode[]>>(),
-  setSupportedModes: call<(deviceId: string, modes: WindowMode[]) => Promise<void>>(),
   reset: call<() => Promise<void>>(),
+
+  // The contract has these too, but no other process asks for them.
+  getDefaultMode: call<() => Promise<WindowMode>>(),
+  setDefaultMode: call<(mode: WindowMode) => Promise<void>>(),
+  setSupportedModes: call<(deviceId: string, modes: WindowMode[]) => Promise<void>>(),
 })
 export type WindowModeService = Api<typeof windowMode>
 
