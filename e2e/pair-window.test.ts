@@ -206,7 +206,7 @@ test('three members see each other’s windows and a display, until the sharer i
   })
   const display = await PairWindow.find(cyd, 'Ann - Entire Display')
   await expectPairWindows(cyd, 2)
-  await expect.poll(() => display.bounds()).toEqual({ x: 10, y: 10, width: 1370, height: 810 })
+  await expect.poll(() => display.bounds()).toEqual({ x: 10, y: 69, width: 1370, height: 810 })
   await display.chooseMode('Control')
   await display.click(0.65, 0.7)
   await expect.poll(log.events).toEqual([expect.stringMatching(/^\+1/), expect.stringMatching(/^-1/)])

@@ -7,13 +7,11 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { creation, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
-import { centred } from './centred.ts'
+import { toastBounds } from './toast-bounds.ts'
 import { whenClosed } from './when-closed.ts'
 
 const logger = rootLogger.namespace('sharing-notification-controller')
 
-const toastSize = { width: 510, height: 54 }
-const toastMargin = 15
 const recheckIntervalMs = 2000
 
 /** The toast or its menu, from the request until it is told to close. */
@@ -115,11 +113,6 @@ export class SharingNotificationController implements Hosted<Contract> {
       throw error
     }
   }
-}
-
-function toastBounds(workArea: Bounds, zoom: number): Bounds {
-  const size = { width: Math.round(toastSize.width * zoom), height: Math.round(toastSize.height * zoom) }
-  return { ...centred(size, workArea), y: workArea.y + toastMargin }
 }
 
 /** The menu's arrow points at the middle of the button's lower edge. */

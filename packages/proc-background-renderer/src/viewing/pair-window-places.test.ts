@@ -7,14 +7,15 @@ const display = { workArea: { x: 0, y: 0, width: 2000, height: 1000 }, scaleFact
 test.for([
   ['at the upper left', { x: 1100, y: 50, width: 800, height: 500 }, '10,10 50,50'],
   ['at the lower left, below the session window', { x: 500, y: 50, width: 800, height: 500 }, '10,590 50,550'],
-  ['at the upper right, beside it', { x: 50, y: 400, width: 800, height: 500 }, '1190,10 1150,50'],
+  ['at the upper right, beside it', { x: 50, y: 400, width: 800, height: 500 }, '1290,10 1250,50'],
   ['at the upper left where no corner is free', { x: 700, y: 350, width: 600, height: 300 }, '10,10 50,50'],
-] as const)('pair windows open %s', async ([, sessionWindow, expected]) => {
+  ['below the toast that announces them', { x: 1100, y: 50, width: 800, height: 500 }, '10,69 50,109', 800],
+] as const)('pair windows open %s', async ([, sessionWindow, expected, width = 700]) => {
   const places = new PairWindowPlaces(
     () => [],
     async () => sessionWindow,
   )
-  const wanted: Bounds = { x: 10, y: 10, width: 800, height: 400 }
+  const wanted: Bounds = { x: 10, y: 10, width, height: 400 }
   const taken = [await places.take(wanted, display), await places.take(wanted, display)]
   expect(taken.map(({ bounds }) => `${bounds.x},${bounds.y}`).join(' ')).toBe(expected)
 })

@@ -3,10 +3,14 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { frameInsets } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { overlapsRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { toastBounds } from '../frontend/toast-bounds.ts'
 
 type Display = Pick<OrvelleDisplay, 'workArea' | 'scaleFactor'>
 
-/** Finds new pair windows a place where they leave the session window and the bars of the others to be seen. */
+/**
+ * Finds new pair windows a place where they leave the session window and the bars of the others to be seen, and where the
+ * toast that announces them leaves their own.
+ */
 export class PairWindowPlaces {
   readonly #openWindows: () => readonly Bounds[]
   readonly #sessionWindow: () => Promise<Bounds | null>
@@ -20,8 +24,9 @@ export class PairWindowPlaces {
 
   /** Moves the bounds if they cover the session window or another's bar. They count as taken until `release` is called. */
   async take(wanted: Bounds, display: Display) {
-    const bounds = freeCorner(wanted, display.workArea, await this.#sessionWindow())
-    this.#moveAside(bounds, { x: bounds.x === wanted.x, y: bounds.y === wanted.y }, display)
+    const corner = freeCorner(wanted, display.workArea, await this.#sessionWindow())
+    const bounds = belowToast(corner, display)
+    this.#moveAside(bounds, { x: corner.x === wanted.x, y: corner.y === wanted.y }, display)
     this.#opening.add(bounds)
     const release: End = () => this.#opening.delete(bounds)
     return { bounds, release }
@@ -38,6 +43,15 @@ export class PairWindowPlaces {
       bounds.y += down
     }
   }
+}
+
+/** Moves the window down if the toast would cover its bar, unless the work area has no room for that. */
+function belowToast(bounds: Bounds, { workArea, scaleFactor }: Display): Bounds {
+  const toast = toastBounds(workArea, scaleFactor)
+  const bar = { ...bounds, height: frameInsets(scaleFactor).top }
+  const y = toast.y + toast.height
+  const hasRoom = y + bounds.height <= workArea.y + workArea.height
+  return hasRoom && overlapsRect(bar, toast) ? { ...bounds, y } : bounds
 }
 
 /** The wanted corner of the work area, unless only another one leaves the session window free. */

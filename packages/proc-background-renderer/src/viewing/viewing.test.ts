@@ -124,7 +124,7 @@ describe('surfaces', () => {
     page.resolve()
     await pass()
     const places = viewing.surfaces.all.map(({ bounds }) => [bounds!.x, bounds!.y].join())
-    expect(places.sort()).toEqual(['10,10', '130,130', '50,50', '90,90'])
+    expect(places.sort()).toEqual(['10,69', '130,189', '50,109', '90,149'])
   })
 
   test('a member who names ever new windows opens no more than anybody shares', async () => {
