@@ -57,7 +57,7 @@ export function runGuestScreen(scope: Scope, { terminal, background, canType }: 
 
   ignoreQueries(terminal.parser)
   const type = (text: string) => {
-    if (canType() && !focusReports.includes(text)) background.send('input-data', text)
+    if (!focusReports.includes(text) && canType()) background.send('input-data', text)
   }
   terminal.onData(type)
   terminal.onBinary(type) // Clicks, unless the program has asked for another form.

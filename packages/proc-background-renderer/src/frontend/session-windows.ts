@@ -163,6 +163,7 @@ export class SessionWindows {
       const isTooOld = Promise.race([mainMenu.settings?.didForcedUpdateOccur(), delay(versionCheckLimitMs)])
       if (await scope.wait(isTooOld)) {
         this.#endStay()
+        span.finishSpan()
         return await mainMenu.show()
       }
       void dialogs.closeDialogs()

@@ -1,7 +1,11 @@
+import { logger } from '../logger.ts'
 import { matchAttachments, withReceivedFile } from './match-attachments.ts'
 import { type Message, type MessageAttachment, now, type Quote, quoteOf } from './message.ts'
 import type { ReceivedText, Sender } from './read-record.ts'
 import { replyPreview } from './reply-preview.ts'
+
+/** Members can cause its lines at any rate. */
+const memberLogger = logger.oncePerSecond()
 
 const genericFileText = '📎 Shared a file:'
 
@@ -52,7 +56,10 @@ function replyTarget(reply: ReceivedText['reply'], listed: Map<string, Message>)
 /** The echo of an own message, a replay, or the text of a file that came first. */
 function merged(message: Message, received: ReceivedText, sessionId: string): Message {
   const { from, authorId, nickname, deviceId, text, reply, attachments: placeholders } = received
-  if (isClaimed(message) && !mayChange(message, received)) return message
+  if (isClaimed(message) && !mayChange(message, received)) {
+    memberLogger.warn("Dropped a text under the id of another member's message", { messageId: message.id, from })
+    return message
+  }
   // A file that somebody else has sent under this id doesn't belong to the message.
   const known = (message.participantId ?? from) === from ? message.attachments : []
   return {
