@@ -96,6 +96,9 @@ test('a new user shares the tutorial window, wins, loses and draws against Vexa,
 test("a teammate takes Vexa's place through the pair window", async () => {
   const session = await bob.join(room)
   const game = await openTutorial(bob, session)
+  // The handle comes wherever the pointer is on the window.
+  await bob.input.pointAt(game.getByText('Welcome to Orvelle!'))
+  await shownWindow(bob, 'Orvelle Tab')
   await press(bob, game, 'Share Window')
   await play(bob, game, ['2-2'])
   await expectPieces(game, 3)

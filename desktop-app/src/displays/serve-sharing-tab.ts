@@ -1,8 +1,8 @@
 import { mapValues } from 'es-toolkit/object/mapValues'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import {
-  type ButtonPicture,
   type SharingTabEvents,
+  type SharingTabLook,
   type SharingTabRequest,
   type SharingTabService,
   sharingTab,
@@ -18,15 +18,16 @@ export function serveSharingTab(page: WindowHandle, users: PointerUsers): void {
   let handles: Promise<WindowHandles<SharingTabRequest>> | undefined
 
   const tab: Pick<SharingTabService, 'start' | 'show' | 'stop'> = {
-    async start({ buttons, colour }) {
+    async start(looks) {
       await tab.stop()
-      const looks = { buttons: mapValues(buttons, lookOf), colour }
-      handles = WindowHandles.open(looks, users, (wid, request) => requests.emit('request', request, wid))
+      handles = WindowHandles.open(mapValues(looks, lookOf), users, (wid, request) =>
+        requests.emit('request', request, wid),
+      )
       await handles
     },
-    async show(windows) {
+    async show(windows, eagerWindow) {
       const running = await handles
-      running?.show(windows)
+      running?.show(windows, eagerWindow)
     },
     async stop() {
       const running = handles
@@ -38,7 +39,8 @@ export function serveSharingTab(page: WindowHandle, users: PointerUsers): void {
   void page.whenClosed().then(tab.stop)
 }
 
-const lookOf = ({ plain, pointed }: Record<'plain' | 'pointed', ButtonPicture>) => ({
+const lookOf = ({ plain, pointed, colour }: SharingTabLook) => ({
   plain: new NativeImage(plain),
   pointed: new NativeImage(pointed),
+  colour,
 })

@@ -17,12 +17,11 @@ export interface ButtonPicture {
   pixels: Uint8Array
 }
 
-export interface SharingTabLooks {
-  /** With and without the pointer over the button. */
-  buttons: Record<SharingTabRequest, Record<'plain' | 'pointed', ButtonPicture>>
-  /** The user's colour as 0xrrggbb. */
+/** What a button looks like with and without the pointer over it, and its colour as 0xrrggbb. */
+export interface SharingTabLook extends Record<'plain' | 'pointed', ButtonPicture> {
   colour: number
 }
+export type SharingTabLooks = Record<SharingTabRequest, SharingTabLook>
 
 export type SharingTabEvents = {
   request: [sharingTabRequest: SharingTabRequest, wid: number]
@@ -33,8 +32,11 @@ export const sharingTab = service('sharing-tab', {
   ...events<SharingTabEvents>(),
   /** Starts the tab, or starts it anew with another look. */
   start: call<(looks: SharingTabLooks) => Promise<void>>(),
-  /** Says which windows have a handle, by native id, and which buttons it has. */
-  show: call<(windows: ReadonlyMap<number, readonly SharingTabRequest[]>) => Promise<void>>(),
+  /**
+   * Says which windows have a handle, by native id, and which buttons it has. That of the eager window comes wherever the
+   * pointer rests on it.
+   */
+  show: call<(windows: ReadonlyMap<number, readonly SharingTabRequest[]>, eagerWindow?: number) => Promise<void>>(),
   stop: call<() => Promise<void>>(),
 })
 export type SharingTabService = Api<typeof sharingTab>

@@ -32,6 +32,7 @@ export const POPUP_WINDOW_LEVEL = 101
 // Titles by which the application recognises its own windows in the window list
 export const PAIR_WINDOW_TITLE = 'Orvelle - Remote Window'
 export const TERMINAL_WINDOW_TITLE = 'Orvelle - Terminal'
+export const TUTORIAL_TITLE = 'Orvelle - Tutorial'
 export const OWN_TAB_TITLE = 'Orvelle Tab'
 
 export const CHAT_WINDOW_KIND = 'Orvelle Chat'

@@ -11,10 +11,11 @@ const above = 0
 const opaque = 0xff000000
 const doubleClickMs = 400
 
-/** A button's picture, and the one that it has under the pointer. */
+/** A button's picture, the one that it has under the pointer, and its colour as 0xrrggbb. */
 export interface ButtonLook {
   plain: NativeImage
   pointed: NativeImage
+  colour: number
 }
 
 /**

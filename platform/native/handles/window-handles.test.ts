@@ -10,14 +10,14 @@ import { WindowHandles } from './window-handles.ts'
 
 const [red, blue] = [0xff0000, 0x0000ff]
 
-function buttonOf(colour: number) {
+function buttonOf(colour: number, stripColour = colour) {
   const pixel = [colour >> 16, (colour >> 8) & 0xff, colour & 0xff, 0xff]
   const picture = new NativeImage({
     width: 80,
     height: 20,
     pixels: Uint8Array.from({ length: 6400 }, (_, i) => pixel[i % 4]!),
   })
-  return { plain: picture, pointed: picture }
+  return { plain: picture, pointed: picture, colour: stripColour }
 }
 
 test("a pointer that rests on a window's upper edge gets its buttons, which cover nothing of the window", async () => {
@@ -43,14 +43,14 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
 
   const input = await DesktopInput.open(() => false, display)
   const onClick = vi.fn()
-  const buttons = { Share: buttonOf(red), Ask: buttonOf(blue), Stop: buttonOf(blue) }
+  const buttons = { Share: buttonOf(red), Ask: buttonOf(blue), Stop: buttonOf(blue, red) }
   const edgeOf = ({ frame }: typeof back & object) => ({ x: frame.x + 150, y: frame.y + 5 })
   const rest = edgeOf(back!)
   const focused = await focus()
   user(`mousemove ${rest.x} ${rest.y}`)
 
   // The pointer may have come to rest before the buttons are known.
-  const handles = await WindowHandles.open({ buttons, colour: red }, input, onClick, display)
+  const handles = await WindowHandles.open(buttons, input, onClick, display)
   onTestFinished(() => (handles.end(), input.close()))
   handles.show(
     new Map([
@@ -106,7 +106,7 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   await expect.poll(() => colourAt(760, 15)).not.toBe(blue)
 
   // Of two instances on one desktop, only the one that began last has handles.
-  const others = await WindowHandles.open({ buttons, colour: blue }, input, onClick, display)
+  const others = await WindowHandles.open({ ...buttons, Stop: buttonOf(blue) }, input, onClick, display)
   onTestFinished(() => others.end())
   others.show(new Map([[front!.id, ['Stop']]]))
   const stripAfterMove = () => {

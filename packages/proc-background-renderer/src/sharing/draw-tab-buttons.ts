@@ -1,6 +1,7 @@
 import type { ButtonPicture, SharingTabLooks, SharingTabRequest } from '@orvelle/lib-ipc/contracts/sharing-tab.ts'
 import { drawings, type IconName } from '@orvelle/lib-components/icons/drawings.ts'
-import { type ColorVariant, colorForId, numericColorForId, textColorForId } from '@orvelle/lib-design/user-colors.ts'
+import { colorForId, textColorForId } from '@orvelle/lib-design/user-colors.ts'
+import { mapValues } from 'es-toolkit'
 
 // In pixels at scale 1
 const height = 28
@@ -10,11 +11,18 @@ const iconSize = 14
 const iconGap = 6
 const radius = 6
 const font = "500 12.5px 'IBM Plex Sans'"
+/** The colour of all that begins a share. The tutorial shows a drawing of this button. */
+const accent = { plain: '#ffd445', pointed: '#ffc812', text: '#252525' }
 /** For a user whose colour isn't known yet. */
-const neutral = { regular: '#515151', dark: '#303030' }
+const neutral = { plain: '#515151', pointed: '#303030', text: '#ffffff' }
 
-const buttons: Record<SharingTabRequest, { icon: IconName; text: string }> = {
-  StartSharing: { icon: 'Screen', text: 'Share' },
+interface Button {
+  icon: IconName
+  text: string
+}
+
+const buttons: Record<SharingTabRequest, Button> = {
+  StartSharing: { icon: 'Screen', text: 'Share Window' },
   StopSharing: { icon: 'CloseIcon', text: 'Stop sharing' },
   StartDrawing: { icon: 'Pencil', text: 'Draw' },
   StopDrawing: { icon: 'Pencil', text: 'Stop drawing' },
@@ -23,23 +31,25 @@ const buttons: Record<SharingTabRequest, { icon: IconName; text: string }> = {
   RequestFollow: { icon: 'Following', text: 'Ask to follow' },
 }
 
-/** Draws the sharing tab's buttons in the user's colour, for the display's scale. */
+/** Draws the sharing tab's buttons for the display's scale. All but the first are in the user's colour. */
 export async function drawTabButtons(colorId: number, scale: number): Promise<SharingTabLooks> {
   await import('@orvelle/lib-design/fonts/ibm-plex.css')
   await document.fonts.load(font)
-  const look = (request: SharingTabRequest) => ({
-    plain: draw(request, colorId, 'regular', scale),
-    pointed: draw(request, colorId, 'dark', scale),
+  const own =
+    colorId < 0
+      ? neutral
+      : { plain: colorForId(colorId), pointed: colorForId(colorId, 'dark'), text: textColorForId(colorId) }
+  return mapValues(buttons, (button, request) => {
+    const { plain, pointed, text } = request === 'StartSharing' ? accent : own
+    return {
+      plain: draw(button, plain, text, scale),
+      pointed: draw(button, pointed, text, scale),
+      colour: parseInt(plain.slice(1), 16),
+    }
   })
-  const names = Object.keys(buttons) as SharingTabRequest[]
-  return {
-    buttons: Object.fromEntries(names.map((name) => [name, look(name)])) as SharingTabLooks['buttons'],
-    colour: colorId < 0 ? parseInt(neutral.regular.slice(1), 16) : numericColorForId(colorId),
-  }
 }
 
-function draw(request: SharingTabRequest, colorId: number, variant: ColorVariant, scale: number): ButtonPicture {
-  const { icon, text } = buttons[request]
+function draw({ icon, text }: Button, fill: string, textColor: string, scale: number): ButtonPicture {
   const canvas = new OffscreenCanvas(1, 1)
   const context = canvas.getContext('2d', { willReadFrequently: true })!
   context.font = font
@@ -51,13 +61,12 @@ function draw(request: SharingTabRequest, colorId: number, variant: ColorVariant
   // The shadow sets the button off from a window of the same colour.
   context.shadowColor = 'rgb(0 0 0 / 40%)'
   context.shadowBlur = margin * scale
-  context.fillStyle = colorId < 0 ? neutral[variant] : colorForId(colorId, variant)
+  context.fillStyle = fill
   context.beginPath()
   context.roundRect(margin, margin, width - 2 * margin, height - 2 * margin, radius)
   context.fill()
   context.shadowColor = 'transparent'
 
-  const textColor = textColorForId(colorId)
   context.fillStyle = context.strokeStyle = textColor
   context.font = font
   context.textBaseline = 'middle'

@@ -32,7 +32,7 @@ async function openTab() {
   const scope = new Scope()
   new SharingTab({
     tab,
-    drawButtons: async (colorId) => ({ colour: colorId }) as SharingTabLooks,
+    drawButtons: async () => ({}) as SharingTabLooks,
     shares,
     sharing: { startSharingWindow: note('share'), stopSharingWindow: (wid) => void note('unshare')(wid) },
     conferences: { broadcast: note('broadcast') },

@@ -10,6 +10,7 @@ import type {
 } from '@orvelle/lib-ipc/contracts/sharing-tab.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { type RemoteWindowInfo, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { TUTORIAL_TITLE } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { isOwnPairWindow } from '@orvelle/lib-ipc/helpers/own-windows.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
@@ -39,7 +40,7 @@ export class SharingTab {
   readonly #deps: SharingTabDeps
   readonly #updates = new SerialTaskQueue()
   #look: { colorId: number; scale: number } | undefined
-  #shown: Buttons | undefined
+  #shown: readonly [Buttons, eagerWindow?: number] | undefined
 
   constructor(deps: SharingTabDeps) {
     this.#deps = deps
@@ -72,10 +73,15 @@ export class SharingTab {
       this.#look = look
       this.#shown = undefined
     }
-    const buttons = buttonsOf(shares.filteredWindows, remoteWindows(), isFollowModeOn())
-    if (isEqual(buttons, this.#shown)) return
-    await tab.show(buttons)
-    this.#shown = buttons
+    const { shareableWindows, sharedWindows } = shares.filteredWindows
+    // A new user has yet to learn that a window's upper edge calls for its handle.
+    const tutorial = shareableWindows.find(
+      (window) => window.title === TUTORIAL_TITLE && !sharedWindows.includes(window),
+    )
+    const shown = [buttonsOf(shares.filteredWindows, remoteWindows(), isFollowModeOn()), tutorial?.id] as const
+    if (isEqual(shown, this.#shown)) return
+    await tab.show(...shown)
+    this.#shown = shown
   }
 
   async #carryOut(request: SharingTabRequest, wid: number): Promise<void> {

@@ -1,7 +1,12 @@
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
-import { OWN_TAB_TITLE, PAIR_WINDOW_TITLE, TERMINAL_WINDOW_TITLE } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import {
+  OWN_TAB_TITLE,
+  PAIR_WINDOW_TITLE,
+  TERMINAL_WINDOW_TITLE,
+  TUTORIAL_TITLE,
+} from '@orvelle/lib-ipc/helpers/app-constants.ts'
 
-const keptOwnTitles = ['Orvelle Inspector', 'Orvelle - Tutorial', PAIR_WINDOW_TITLE, TERMINAL_WINDOW_TITLE]
+const keptOwnTitles = ['Orvelle Inspector', TUTORIAL_TITLE, PAIR_WINDOW_TITLE, TERMINAL_WINDOW_TITLE]
 
 /** Only names that no document or web page has: a shared window whose title matches one leaves the share. */
 const ignoredTitles = [
