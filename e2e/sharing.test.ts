@@ -74,6 +74,9 @@ async function openShareBox(member: Member): Promise<number> {
   return box
 }
 
+/** Clicks in its title bar: at the left is the button that shares it, then the one that pauses it. */
+const clickInShareBox = (member: Member, x: number) => xdotool(member, 'mousemove', x, 117, 'sleep', 0.3, 'click', 1)
+
 /** A capture sends even a still picture once a second, so its thread sleeps only when there is none. */
 async function isCapturing({ application }: Member): Promise<boolean> {
   const folder = `/proc/${application.pid}/task`
@@ -255,7 +258,8 @@ test('one click shares a window, a region or a terminal, and the next ends that 
   await expectCount(1)
   await clickHandle(ann, build.id)
   await expectCount(2)
-  await clickHandle(ann, await openShareBox(ann))
+  await openShareBox(ann)
+  await clickInShareBox(ann, 125)
   await expectCount(3)
   await ann.person.do(() => services.session.createPairshell())
   const terminal = await TerminalWindow.find(ann)
@@ -294,13 +298,12 @@ test('a display and the inside of the share box reach the viewer, until the shar
   await expectColour(region, blue, 0.1)
   await expectColour(region, green, 0.7)
 
-  const clickInBar = (x: number) => xdotool(ann, 'mousemove', x, 117, 'sleep', 0.3, 'click', 1)
-  await clickInBar(118)
+  await clickInShareBox(ann, 118)
   await expect.poll(() => windowsTitled(ann, 'Screen region to share:pause')).toEqual([boxId])
   await startTerminal(ann, 'Secret', red, '200x60+0+40')
   await sleep(2000)
   await expectColour(region, blue, 0.1)
-  await clickInBar(118)
+  await clickInShareBox(ann, 118)
   await expectColour(region, red, 0.1)
 
   const drag = [
@@ -324,7 +327,7 @@ test('a display and the inside of the share box reach the viewer, until the shar
   await expect.poll(() => boundsOf(ann, boxId)).toEqual({ x: 400, y: 100, width: 500, height: 600 })
   await expectShape(region, { width: 492, height: 566 })
 
-  await clickInBar(882)
+  await clickInShareBox(ann, 882)
   await expectPairWindows(bob, 0)
 
   // The dialog can also open at the join; a leave ends the share.

@@ -9,7 +9,7 @@ import type {
   SharingTabService,
 } from '@orvelle/lib-ipc/contracts/sharing-tab.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import { type RemoteWindowInfo, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import { type RemoteWindowInfo, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { TUTORIAL_TITLE } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { isOwnPairWindow } from '@orvelle/lib-ipc/helpers/own-windows.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -111,10 +111,13 @@ function buttonsOf(
   remoteWindows: readonly RemoteWindowInfo[],
   isFollowModeOn: boolean,
 ): Buttons {
+  const isShared = (window: WindowData) => sharedWindows.includes(window)
+  // The bar of the share box has a button that shares it.
+  const canHaveHandle = (window: WindowData) => !isOwnPairWindow(window) && (isShared(window) || !window.mainShareBox)
   // A display is shared with all that lies on it.
-  const own = sharedDisplay ? [] : shareableWindows.filter((window) => !isOwnPairWindow(window))
+  const own = sharedDisplay ? [] : shareableWindows.filter(canHaveHandle)
   return new Map<number, readonly SharingTabRequest[]>([
-    ...own.map((window) => [window.id, [sharedWindows.includes(window) ? 'StopSharing' : 'StartSharing']] as const),
+    ...own.map((window) => [window.id, [isShared(window) ? 'StopSharing' : 'StartSharing']] as const),
     ...remoteWindows.map(
       ({ localWid, mode }) =>
         [
