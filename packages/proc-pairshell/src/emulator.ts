@@ -19,10 +19,23 @@ const logger = rootLogger.namespace('pairshell-renderer')
 export function createEmulator(): Terminal {
   const terminal = new Terminal({ fontFamily, logLevel: 'off' })
   guardEmulator(terminal, (error) => logger.report('The terminal emulator has failed', error))
+  keepDisplay(terminal)
   // A link stays plain text. A click on one would open a browser's question, which stops the page and so the output.
   terminal.parser.registerOscHandler(hyperlinkCommand, () => true)
   terminal.attachCustomKeyEventHandler((event) => !copiesOrPastes(event))
   return (globalThis.emulator = terminal)
+}
+
+/**
+ * For a moment after a reset, the emulator knows no height of its rows. A scroll event then asks for a scroll by `NaN`
+ * lines, after which nothing is drawn until the next line feed at the bottom.
+ */
+function keepDisplay(terminal: Terminal): void {
+  const { _core: core } = terminal as unknown as { _core: { scrollLines(count: number, ...more: unknown[]): void } }
+  const scrollLines = core.scrollLines.bind(core)
+  core.scrollLines = (count, ...more) => {
+    if (!Number.isNaN(count)) scrollLines(count, ...more)
+  }
 }
 
 /**
