@@ -112,7 +112,8 @@ test('a backup that was made before somebody signed up signs them out, and does 
   const user = ann.accounts.currentUser!
   await former.close()
   await startTestCloud({ port: former.port })
-  expect(await codeOf(user.getIdToken(true))).toBe('auth/user-token-expired')
+  // Node.js, unlike Chromium, doesn't repeat a request that it has sent on a connection of the former server.
+  await expect.poll(() => codeOf(user.getIdToken(true))).toBe('auth/user-token-expired')
   expect(ann.accounts.currentUser).toBeNull()
 })
 
