@@ -17,6 +17,7 @@ export const app = createProxy(desktopAppService)
 export const clipboards = createProxy(clipboardKeeper)
 export const creation = createProxy(windowCreationService)
 export const desktop = createProxy(desktopRemoteService)
+/** Its contract's name says "app", but it tells only of the machine. */
 export const machine = createProxy(appService)
 export const menu = createProxy(menuServiceIpc)
 export const native = createProxy(orvelleNative)
