@@ -41,7 +41,8 @@ export interface ReceivedText extends Sender {
   attachments?: MessageAttachment[]
 }
 
-export type ReceivedChange = Sender & { id: string } & ({ kind: 'edit'; text: string } | { kind: 'deletion' })
+export type Change = { id: string } & ({ kind: 'edit'; text: string } | { kind: 'deletion' })
+export type ReceivedChange = Sender & Change
 
 export interface ReceivedFilePart {
   kind: 'file'

@@ -18,7 +18,7 @@ import { useRecording } from './recording.ts'
 
 let files: MemoryFiles
 const { hub, session, conference } = vi.hoisted(() => ({
-  hub: { ask: vi.fn(async () => true), send: vi.fn() },
+  hub: { ask: vi.fn(async (..._request: unknown[]) => true), send: vi.fn() },
   session: {
     sendChatMessage: vi.fn(async (_request: ChatMessage) => true),
     getDeviceId: vi.fn(async (): Promise<string | null> => 'device'),
@@ -324,6 +324,25 @@ test('what has no echo is sent again in its room, once in each session and not f
   await useIdentity().constructSessionId('r')
   await pass(10_000)
   expect([states(), sentAgain()]).toEqual([['not sent', 'not sent', undefined], []])
+})
+
+test('the last change of a message that has no echo is sent again in the next session', async () => {
+  await enter()
+  const changes = () => hub.ask.mock.calls.splice(0).filter(([channel]) => channel !== 'focus-chat-window')
+  for (const id of ['a', 'b', 'c']) useConversation().put(message(id, { participantId: 'me' }))
+  for (const text of ['first', 'lost']) useOutbox().editMessage('a', text)
+  useOutbox().editMessage('b', 'echoed')
+  await useOutbox().deleteMessage('c')
+  useInbox().takeChange({ kind: 'edit', id: 'b', text: 'echoed', from: 'me' })
+  expect(changes()).toHaveLength(4)
+  await pass(10_000)
+  expect(changes()).toEqual([])
+  await useIdentity().constructSessionId('r')
+  await pass(10_000)
+  expect(changes()).toEqual([
+    ['edit-chat-message', { id: 'a', text: 'lost' }],
+    ['delete-chat-message', 'c'],
+  ])
 })
 
 test('each recording has its own three minutes, and every end releases the microphone', async () => {

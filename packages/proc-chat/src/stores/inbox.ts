@@ -6,6 +6,7 @@ import { mayChange, withTexts } from '../messages/merge.ts'
 import { externalMessage } from '../messages/message.ts'
 import { readRecord, type ReceivedChange } from '../messages/read-record.ts'
 import { useConversation } from './conversation.ts'
+import { useDelivery } from './delivery.ts'
 import { useHistory } from './history.ts'
 import { useIdentity } from './identity.ts'
 import { useIncomingFiles } from './incoming-files.ts'
@@ -17,6 +18,7 @@ const changeDelayMs = 50
 export const useInbox = defineStore('inbox', () => {
   const scope = useScope()
   const conversation = useConversation()
+  const delivery = useDelivery()
   const history = useHistory()
   const identity = useIdentity()
   const incomingFiles = useIncomingFiles()
@@ -40,6 +42,7 @@ export const useInbox = defineStore('inbox', () => {
   }
 
   function takeChange(change: ReceivedChange): void {
+    delivery.takeEcho(change)
     void history.inTurn(async () => {
       const { kind, id, from } = change
       const message = conversation.find(id)

@@ -80,7 +80,7 @@ export const useOutbox = defineStore('outbox', () => {
       if (!message) return logger.warn('Message not found for editing', { id })
       await history.storage().editMessage(message, text)
       conversation.put({ ...(conversation.find(id) ?? message), text, isEdited: true })
-      void reportReach('Edit', message, hub.ask('edit-chat-message', { id, text }))
+      void reportReach('Edit', message, delivery.sendChange({ kind: 'edit', id, text }))
     })
     return true
   }
@@ -93,7 +93,7 @@ export const useOutbox = defineStore('outbox', () => {
       conversation.remove(id)
       await logger.errorIfFails('Error deleting message', history.storage().deleteMessage(message))
       await history.deleteFilesOf(message)
-      void reportReach('Deletion', message, hub.ask('delete-chat-message', id))
+      void reportReach('Deletion', message, delivery.sendChange({ kind: 'deletion', id }))
       await hub.ask('focus-chat-window')
     })
     composer.focus()
