@@ -1,12 +1,13 @@
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import { expect, test } from 'vitest'
+import { countObjects, withHeapSnapshots } from './fixtures/heap-snapshots.ts'
 import { expectBackInMainMenu, expectInRecord } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { sharedTeam } from './fixtures/meeting/shared-team.ts'
 import { keepTrying } from './patience.ts'
 
-const team = await sharedTeam(['Ann', 'Bob'])
+const team = await sharedTeam(['Ann', 'Bob'], { env: withHeapSnapshots })
 const [ann, bob] = team.members
 const [garden, hall] = [await team.makeRoom('Garden'), await team.makeRoom('Hall')]
 
@@ -87,6 +88,19 @@ test.each([
 ])('%s leads into the last room', async (_name, steps) => {
   await steps()
   await expectIn(ann, garden)
+  await ann.leave()
+  await expectBackInMainMenu(ann)
+})
+
+test('the main process keeps no conference that was left', async () => {
+  for (const room of [hall, garden]) {
+    await ann.join(room)
+    await ann.leave()
+    await expectBackInMainMenu(ann)
+  }
+  await ann.join(hall)
+  await expectIn(ann, hall)
+  await expect.poll(() => countObjects(ann.application, 'JitsiConference')).toBe(1)
   await ann.leave()
   await expectBackInMainMenu(ann)
 })
