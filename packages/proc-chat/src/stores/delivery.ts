@@ -25,9 +25,9 @@ export const useDelivery = defineStore('delivery', () => {
   const scope = useScope()
   const conversation = useConversation()
   const identity = useIdentity()
-  /** By message id, its last edit or its deletion until the echo comes. */
+  /** The last edit or the deletion of each message, by its id, until the echo comes. */
   const changes = new Map<string, Change>()
-  /** The ids of messages, and the changes, that the running session has accepted. It loses them only when it is lost itself. */
+  /** The changes, and the ids of the messages, that the running session has accepted. They are only lost with it. */
   const accepted = new Set<string | Change>()
   const checkedAt = ref(Date.now())
 
@@ -89,7 +89,9 @@ export const useDelivery = defineStore('delivery', () => {
       const message = conversation.find(id) // The user may have edited or deleted it meanwhile.
       if (message) await send(message)
     }
-    for (const change of lostChanges) if (changes.get(change.id) === change) await sendChange(change)
+    for (const change of lostChanges) {
+      if (changes.get(change.id) === change) await sendChange(change) // Otherwise a newer one has left already.
+    }
   }
 
   return { send, sendChange, takeEcho, stateOf }
