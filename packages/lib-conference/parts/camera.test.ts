@@ -40,16 +40,16 @@ test('an unusable camera is reported and closed, and a leave closes the one in u
 
 test.each([
   ['there is another one', 'other'],
-  ['it is plugged in again', 'cam'],
-])('an unplugged camera is off, and the button works: %s', async (_case, next) => {
+  ['it works again', 'cam'],
+])('a camera that was unplugged or has failed is off, and the button works: %s', async (_case, next) => {
   const failed = vi.fn()
   camera.events.on('camera-failed', failed)
   await camera.toggleLocalVideo(true)
-  library.changeDevices([device('other')])
-  await vi.advanceTimersByTimeAsync(300)
+  library.tracks[0]!.fire('track.stopped')
+  await vi.advanceTimersByTimeAsync(0)
   expect(failed).toHaveBeenCalledOnce()
   expect(states()).toEqual([['cam', false, false]])
-  library.changeDevices([device(next)])
+  library.devices = [device(next)]
   await camera.toggleLocalVideo(true)
   expect(states().slice(1)).toEqual([[next, true, false]])
 })

@@ -2,10 +2,11 @@ import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
-import { followDevices, listDevices } from '../devices/follow-devices.ts'
+import { listDevices } from '../devices/follow-devices.ts'
 import type { MediaEffects } from '../effects/media-effects.ts'
 import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
 import type { ConferenceLibrary, LocalTrack, TrackEffect } from '../library/conference-library.ts'
+import { listen } from '../library/listen.ts'
 
 const video = {
   width: { ideal: 1280, max: 1280, min: 320 },
@@ -84,26 +85,24 @@ export class Camera {
   }
 
   #onJoined({ scope, params }: JoinedConference): void {
-    const { logger } = this.#room
     this.#usesBlur = this.#awaitedBlur ?? params.useBackgroundBlurring
     this.#awaitedBlur = undefined
-    const turnOff = async () => {
-      const track = this.#track
-      this.#track = undefined
-      this.#isOff = true
-      await logger.errorIfFails('Failed to turn the camera off', async () => track?.dispose())
-    }
-    scope.add(() => void turnOff())
-    followDevices(scope, this.#library, 'videoinput', (cameras) => {
-      const track = this.#track
-      if (!track || cameras.some(({ deviceId }) => deviceId === track.getDeviceId())) return
-      void this.#requests.add(async () => {
-        if (this.#track !== track) return // The user has chosen another camera meanwhile.
-        if (!this.#isOff) this.events.emit('camera-failed')
-        await turnOff()
-      })
-    })
+    scope.add(() => void this.#turnOff())
     if (!this.#isOff) void this.#start()
+  }
+
+  async #turnOff(): Promise<void> {
+    const track = this.#track
+    this.#track = undefined
+    this.#isOff = true
+    await this.#room.logger.errorIfFails('Failed to turn the camera off', async () => track?.dispose())
+  }
+
+  /** The camera was pulled out, or has failed. No other one takes its place unasked. */
+  async #onStopped(track: LocalTrack): Promise<void> {
+    if (this.#isOff || this.#track !== track) return // The user has turned it off or chosen another one.
+    this.events.emit('camera-failed')
+    await this.#turnOff()
   }
 
   /** Turns the camera on with the conference. */
@@ -148,6 +147,7 @@ export class Camera {
     scope.signal.throwIfAborted()
     await scope.wait(former ? conference.replaceTrack(former, track) : conference.addTrack(track))
     this.#track = track
+    listen(scope, track, 'track.stopped', () => void this.#requests.add(() => this.#onStopped(track)))
     // A click during the exchange reached only the former track.
     if (this.#isOff !== track.isMuted()) await (this.#isOff ? track.mute() : track.unmute())
     this.#room.logger.info('Succesfully added new video track (camera)')
