@@ -96,7 +96,7 @@ test('a room that is chosen while the server stands still in a join is entered a
 })
 
 test('a session window that crashes takes its session along, also at any point of the join', async () => {
-  expectErrors('RENDERER_CRASHED', 'ABORTED', 'has stopped working')
+  expectErrors('RENDERER_CRASHED', 'ABORTED')
   for (const step of ['START: GET_VIDEO_SERVER_CONFIG', 'open jitisi facade', 'Got both jids']) {
     await joinUntil(ann, step)
     await ann.application.crash('gallery')
@@ -117,12 +117,13 @@ test('a session window that crashes takes its session along, also at any point o
   await expect.poll(() => chat.isShown()).toBe(false)
   await chat.page.getByText(/^voice-\d\d\.webm$/).waitFor({ state: 'attached' })
   await Promise.all([expectPerceived(bob, []), expectInRecord(team, ['Bob'])])
-  await ann.input.dismiss('The call has ended')
 
   // The user's own work goes on in the terminal, until they leave a call.
   await terminal.type('echo $((6 * 7)) is the answer\n')
   await expect.poll(() => terminal.text()).toContain('\n42 is the answer')
+  await expect.poll(() => ann.input.shownWindows()).toContain('The call has ended')
   await ann.join(team.room)
+  await expect.poll(() => ann.input.shownWindows()).not.toContain('The call has ended')
   await Promise.all([ann.leave(), bob.leave()])
   await expect.poll(() => terminal.page.isClosed()).toBe(true)
   await expectAllBack()

@@ -1,3 +1,4 @@
+import { lastCallBox } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import type { FrontendController } from '@orvelle/lib-ipc/contracts/frontend-controller.ts'
 import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
@@ -125,6 +126,7 @@ export class SessionWindows {
     this.#return?.scope.end()
     this.#next = undefined
     if (this.#stay) await this.#leave(this.#stay)
+    closeLastCallBox()
   }
 
   /** Called by the session window once it has left. */
@@ -159,6 +161,7 @@ export class SessionWindows {
     const { promise: closing, resolve } = Promise.withResolvers<void>()
     scope.add(resolve)
     this.#stay = { orvelleId: start.orvelle.id, scope, closing }
+    closeLastCallBox()
     try {
       const isTooOld = Promise.race([mainMenu.settings?.didForcedUpdateOccur(), delay(versionCheckLimitMs)])
       if (await scope.wait(isTooOld)) {
@@ -217,8 +220,12 @@ export class SessionWindows {
 
   #onCrash(scope: Scope, roomName: string): void {
     if (!this.#deps.session.scope()?.hasEnded) {
-      const content = `The window of "${roomName}" has stopped working. You can join again.`
-      logger.errorIfFails('Failed to tell of a crash', desktop.showErrorBox({ title: 'The call has ended', content }))
+      const message = `The window of "${roomName}" has stopped working. You can join again.`
+      const box = desktop.showMessageBox(
+        { type: 'error', title: 'The call has ended', message, buttons: ['Ok'] },
+        lastCallBox,
+      )
+      logger.errorIfFails('Failed to tell of a crash', box)
     }
     void this.#abandon(scope)
   }
@@ -253,4 +260,8 @@ export class SessionWindows {
     this.#stay = undefined
     stay?.scope.end()
   }
+}
+
+function closeLastCallBox(): void {
+  logger.errorIfFails('Failed to close the box about the last call', desktop.closeMessageBox(lastCallBox))
 }

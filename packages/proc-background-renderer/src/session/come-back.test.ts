@@ -7,7 +7,7 @@ import { ann, kitchen } from '../testing/people.ts'
 import { ComeBack } from './come-back.ts'
 import { Session } from './session.ts'
 
-const desktop = { showMessageBox: vi.fn(), closeMessageBox: vi.fn() }
+const desktop = { showMessageBox: vi.fn() }
 const mainMenu = { getUserProfile: vi.fn(), getLocalAppSettings: vi.fn(), showReturnTo: vi.fn() }
 const startOrvelleSession = vi.fn()
 const shares = { remoteControlEnabled: true }
@@ -56,7 +56,7 @@ test('a lost call comes back muted when its server answers, unless it keeps gett
   expect(startOrvelleSession.mock.calls).toMatchObject([
     [{ orvelle: kitchen, userProfile: { onJoin: { muteMicOnJoin: true } } }],
   ])
-  expect([desktop.closeMessageBox.mock.calls.length, mainMenu.showReturnTo.mock.lastCall]).toEqual([1, [null]])
+  expect(mainMenu.showReturnTo.mock.lastCall).toEqual([null])
   for (let loss = 0; loss < 5; loss++) {
     lose()
     await pass(5)

@@ -1,7 +1,7 @@
 import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
-import type { DesktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import { type DesktopRemoteService, lastCallBox } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import type { Settings } from '@orvelle/lib-ipc/contracts/settings.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { noop } from 'es-toolkit'
@@ -22,10 +22,9 @@ const maxShortReturns = 3
 const steadyMs = 60_000
 
 const unreachable = "We're unable to reach the Orvelle server"
-const boxKey = 'lost-call'
 
 interface ComeBackDeps {
-  desktop: Pick<DesktopRemoteService, 'showMessageBox' | 'closeMessageBox'>
+  desktop: Pick<DesktopRemoteService, 'showMessageBox'>
   power: Emits<{ resume: [] }>
   /** Its service is missing while the window opens anew after a crash. */
   mainMenu: { readonly settings?: Pick<Settings, 'getUserProfile' | 'getLocalAppSettings' | 'showReturnTo'> }
@@ -84,7 +83,6 @@ export class ComeBack {
   }
 
   async #promiseReturn(name: string, wait: Scope): Promise<void> {
-    wait.add(() => logger.errorIfFails('Failed to close a box', this.#deps.desktop.closeMessageBox(boxKey)))
     const promise = `The connection to "${name}" was lost. It comes back as soon as it can, with your microphone muted.`
     if (await this.#tell(unreachable, promise, 'Stay out')) wait.end()
   }
@@ -102,7 +100,7 @@ export class ComeBack {
   async #tell(title: string, message: string, ...otherButton: string[]): Promise<boolean> {
     const buttons = ['Ok', ...otherButton]
     const answer = await logger.errorIfFails('Failed to tell of a lost call', () =>
-      this.#deps.desktop.showMessageBox({ type: 'error', title, message, buttons, cancelId: 0 }, boxKey),
+      this.#deps.desktop.showMessageBox({ type: 'error', title, message, buttons, cancelId: 0 }, lastCallBox),
     )
     return answer?.response === 1
   }

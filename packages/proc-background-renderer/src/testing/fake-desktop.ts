@@ -1,6 +1,7 @@
 import type { IpcMain } from 'electron'
 import { browserWindowOrvelle, type BrowserWindowOrvelle } from '@orvelle/lib-ipc/contracts/browser-window-orvelle.ts'
 import { desktopAppService, type DesktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
+import { desktopRemoteService, type DesktopRemoteService } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import { orvelleNative, type OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { screenService, type ScreenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
@@ -74,6 +75,8 @@ class FakeDesktop {
     serveParts(transport, browserWindowOrvelle, [Object.assign(new DelegatingEventEmitter(), windows)])
     const app: Partial<DesktopAppService> = { quit: async (force) => void this.quits.push(force) }
     serveParts(transport, desktopAppService, [app])
+    const boxes: Partial<DesktopRemoteService> = { closeMessageBox: async () => {} }
+    serveParts(transport, desktopRemoteService, [boxes])
     const native: Partial<OrvelleNative> = {
       getDisplayScaleFactorForDisplayId: async () => this.zoom,
       getSpaceIdForDisplay: async () => 1,

@@ -1,5 +1,6 @@
 import { isError } from '@orvelle/lib-base/is-error.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
+import { lastCallBox } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import type { Gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import { isJoinError, isNoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
@@ -84,9 +85,9 @@ export const useCall = defineStore('call', {
         return logger.warnIfFails('Failed to wait for the lost call again', session().returnFailed())
       }
       const text = isJoinError(error) ? { title: "You couldn't join the Orvelle", message: error.message } : unreachable
-      await desktop().showMessageBox({ type: 'error', ...text, buttons: ['Ok'] })
+      await desktop().showMessageBox({ type: 'error', ...text, buttons: ['Ok'] }, lastCallBox)
       reportError('unable to join orvelle session', error)
-      logger.warnIfFails('Failed to leave', () => this.leave())
+      if (!useStay().scope.hasEnded) logger.warnIfFails('Failed to leave', () => this.leave())
     },
 
     async leave() {
