@@ -125,6 +125,8 @@ export interface LibraryConference extends Emits<ConferenceEvents> {
   options: { config: Record<string, unknown> }
   room?: {
     getFromPresence(name: 'nick'): { value?: string } | undefined
+    /** Calls the listener for each presence of a member that has the element, whether its value is new or not. */
+    addPresenceListener(name: 'videomuted', listener: (element: { value?: string }, endpointId: string) => void): void
     /** The local user's account, as the server names it on messages. */
     ownAuthorId?: string
   } | null

@@ -9,6 +9,8 @@ const localTrack = 'modules/RTC/JitsiLocalTrack.js'
 
 /** How long the former route still carries speech after a switch, so that the listener can take up the new one. */
 const routeOverlapMs = 1500
+/** How long a direct connection then stays open, because Chromium turns its last picture black when it closes. */
+const lastPictureMs = 6000
 
 export const mediaAdaptations: Record<string, Edit[]> = {
   'our engines need no shims': [
@@ -190,8 +192,10 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       file: peerConnection,
       find: 'Closing peerconnection`);\n    this.peerconnection.close();',
       replace: `Closing peerconnection\`);
-    if (this.closesLate) setTimeout(() => this.peerconnection.close(), ${routeOverlapMs});
-    else this.peerconnection.close();`,
+    const connection = this.peerconnection;
+    if (!this.closesLate) return connection.close();
+    setTimeout(() => connection.getSenders().forEach(sender => sender.replaceTrack(null)), ${routeOverlapMs});
+    setTimeout(() => connection.close(), ${lastPictureMs});`,
     },
   ],
   // A video that began before a direct call is negotiated with the bridge again afterwards.

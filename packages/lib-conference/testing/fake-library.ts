@@ -87,6 +87,12 @@ export class FakeTrack extends FakeEmitter<TrackEvents> implements LocalTrack {
 
 export class FakeConference extends FakeEmitter<ConferenceEvents> {
   readonly options = { config: {} }
+  /** What the last listener to a presence element does. */
+  onPresence: (element: { value?: string }, endpointId: string) => void = () => {}
+  readonly room = {
+    getFromPresence: () => undefined,
+    addPresenceListener: (_name: string, listener: typeof this.onPresence) => void (this.onPresence = listener),
+  }
   readonly participants = new Map<string, Participant>()
   readonly properties = new Map<string, string>()
   readonly sent: unknown[] = []

@@ -44,6 +44,13 @@ export class Streams {
       const event = this.#isShown('Mute state changed', track, conference) && muteEventOf(track, conference)
       if (event) this.events.emit(track.getType() === 'audio' ? 'audio-mute-changed' : 'video-mute-changed', event)
     })
+    // While a call changes between a direct one and the bridge, a member has no track that could report this.
+    conference.room?.addPresenceListener('videomuted', ({ value }, avJid) => {
+      const tracks = conference.getParticipantById(avJid)?.getTracksByMediaType('video')
+      if (value === 'true' && tracks?.length === 0) {
+        this.events.emit('video-mute-changed', { avJid, enabled: false, stream: null })
+      }
+    })
     /** The last level that was emitted for each member. */
     const audioLevels = new Map<string, number>()
     listen(scope, conference, 'conference.audioLevelsChanged', (avJid, level) => {

@@ -83,6 +83,18 @@ test.each(['before the join', 'while the camera opens'])('a second click %s take
   expect(shown).toEqual([true, false])
 })
 
+test("a member's camera that goes off while the call has no track of it is reported", async () => {
+  const changes: unknown[] = []
+  voice.streams.events.on('video-mute-changed', ({ avJid, enabled }) => changes.push([avJid, enabled]))
+  await voice.open('kitchen', openParams)
+  const tracks = { ann: [], bob: [new FakeTrack('video')] }
+  for (const [id, its] of Object.entries(tracks)) {
+    conference().participants.set(id, { getTracksByMediaType: () => its } as unknown as Participant)
+    for (const value of ['false', 'true']) conference().onPresence({ value }, id)
+  }
+  expect(changes).toEqual([['ann', false]])
+})
+
 test("a member's voice is reported, and a recorder's is not", async () => {
   const heard: unknown[] = []
   voice.streams.events.on('audio-stream', ({ avJid, action }) => heard.push([avJid, action]))
