@@ -85,8 +85,8 @@ test('a call comes back with the present settings and with what was decided for 
   })
 })
 
-test('a failed return is tried again until five minutes have passed since the loss', async () => {
-  startOrvelleSession.mockImplementation(async () => lose(openSession(false)))
+test('a failed return is tried again until five minutes have passed since the loss, and then the reason is told', async () => {
+  startOrvelleSession.mockImplementation(async () => lose(Object.assign(openSession(false), { refusal: 'It is full' })))
   reachServer()
   lose()
   await pass(290)
@@ -96,6 +96,7 @@ test('a failed return is tried again until five minutes have passed since the lo
   await pass(600)
   expect(startOrvelleSession.mock.calls.length).toBeLessThan(tries + 3)
   expect(desktop.showMessageBox).toHaveBeenCalledTimes(2)
+  expect(desktop.showMessageBox.mock.lastCall![0].message).toBe('It is full')
 })
 
 const sleepOverNight = () => {

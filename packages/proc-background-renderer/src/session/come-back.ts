@@ -57,6 +57,7 @@ export class ComeBack {
       this.#lost = this.#mayReturnTo(session) ? { session, until: performance.now() + longestWaitMs } : undefined
     }
     if (this.#lost?.session.orvelle.id !== id) return this.#giveUp(session)
+    this.#lost.session.refusal = session.refusal
     const pause = new Scope()
     const wait = this.#deps.sessionWindows.expectReturnTo(id, () => pause.end())
     wait.add(() => pause.end())
@@ -90,6 +91,8 @@ export class ComeBack {
   async #giveUp(session: Session): Promise<void> {
     if (this.#hasSleptDuring(session)) {
       await this.#tell('The call has ended', `You left "${session.orvelle.name}" when your computer went to sleep.`)
+    } else if (session.refusal) {
+      await this.#tell("You couldn't join the Orvelle", session.refusal)
     } else {
       const advice = 'Please check your internet connection and try again.'
       await this.#tell(unreachable, `${advice} Please contact support if this issue persists.`)

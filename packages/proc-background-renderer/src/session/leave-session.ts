@@ -56,9 +56,11 @@ export class SessionLeaver {
   }
 
   /** The session window couldn't enter a lost room again. */
-  async returnFailed(): Promise<void> {
+  async returnFailed(refusal?: string): Promise<void> {
     const session = this.#deps.sessions.current
-    if (session) await this.#lose(session)
+    if (!session) return
+    session.refusal = refusal
+    await this.#lose(session)
   }
 
   async #lose(session: Session, wasRemoved = false): Promise<void> {

@@ -46,6 +46,8 @@ export class Session implements SessionInProgress {
   isInterrupted = false
   /** What the user has decided for this call only, for the case that it comes back. */
   settingsToKeep: Partial<LocalAppSettings> = {}
+  /** Why this call couldn't be entered again after a loss, in words for the user. */
+  refusal?: string
   /** Somebody has asked to leave, if only after the server was lost. */
   isUnwanted = false
   /** The configuration script of the conference server. */

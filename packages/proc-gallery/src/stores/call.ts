@@ -82,7 +82,8 @@ export const useCall = defineStore('call', {
       useDevices().disableUserDevices()
       if (request.sessionStartedBy === 'connection-restored') {
         logger.warn('Failed to return to a lost call', { reason: String(error) })
-        return logger.warnIfFails('Failed to wait for the lost call again', session().returnFailed())
+        const refusal = isJoinError(error) ? error.message : undefined
+        return logger.warnIfFails('Failed to wait for the lost call again', session().returnFailed(refusal))
       }
       const text = isJoinError(error) ? { title: "You couldn't join the Orvelle", message: error.message } : unreachable
       await desktop().showMessageBox({ type: 'error', ...text, buttons: ['Ok'] }, lastCallBox)
