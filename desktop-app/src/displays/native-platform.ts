@@ -8,8 +8,8 @@ import type { NativeDesktop, ScaleListener, ScaleMonitor } from '@orvelle/native
 const noBounds = { x: 0, y: 0, width: 0, height: 0 }
 
 /**
- * A native call must not crash the main process, so an error is logged and undefined is returned. Searches in the log
- * intake know the text, which is older than this code.
+ * A native call must not crash the main process, so an error is logged and undefined is returned. The text is
+ * fixed from outside, whatever language this is written in.
  */
 const guarded = <Result>(call: () => Result) => runGuarded('Orvelle Native (Rust) Exception', call)
 

@@ -28,8 +28,10 @@ export const gallery = service('gallery', {
   cycleViewForward: call<() => Promise<void>>(),
   getActiveOrvelle: call<() => Promise<OrvelleRecord | null>>(),
   getPeopleSharing: call<() => Promise<SessionUser[] | null>>(),
-  /** Called when the session has lost its connection to the servers. */
-  /** Returns the settings that the user has changed for this call only. */
+  /**
+   * Called when the session has lost its connection to the servers. Returns the settings that the user has changed for
+   * this call only.
+   */
   interrupted: call<() => Promise<Partial<LocalAppSettings>>>(),
   leave: call<() => Promise<void>>(),
   muteAudio: call<(user: SessionUser) => Promise<void>>(),

@@ -11,7 +11,7 @@ import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import type { TraceSpan } from '@orvelle/lib-ipc/tracing/trace-span.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
 import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
-import { delay, noop } from 'es-toolkit'
+import { noop } from 'es-toolkit'
 import { desktop } from '../clients.ts'
 import type { Dialogs } from './dialogs.ts'
 import type { MainMenuWindow } from './main-menu-window.ts'
@@ -163,7 +163,7 @@ export class SessionWindows {
     this.#stay = { orvelleId: start.orvelle.id, scope, closing }
     closeLastCallBox()
     try {
-      const isTooOld = Promise.race([mainMenu.settings?.didForcedUpdateOccur(), delay(versionCheckLimitMs)])
+      const isTooOld = Promise.race([mainMenu.settings?.didForcedUpdateOccur(), scope.sleep(versionCheckLimitMs)])
       if (await scope.wait(isTooOld)) {
         this.#endStay()
         span.finishSpan()
