@@ -79,8 +79,10 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
   await terminal.chooseMode('Control')
   await terminal.click(0.5, 0.5)
 
-  // Bob's layout has keys for é and ß, and xdotool borrows one for ñ; the Chinese characters come from an input method.
+  // Bob's layout has keys for é and ß; the Chinese characters come from an input method. A free key is borrowed for ñ
+  // beforehand, as xdotool would press it at the same moment, and Chromium can miss its new meaning then.
   execFileSync('setxkbmap', ['-display', bob.application.display, 'de'])
+  execFileSync('xmodmap', ['-display', bob.application.display, '-e', 'keycode 248 = ntilde'])
   const inputMethod = await terminal.page.context().newCDPSession(terminal.page)
   let expected = ''
   for (const layout of ['us', 'fr', 'ru']) {
