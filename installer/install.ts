@@ -29,7 +29,7 @@ const command = [process.execPath, path.join(import.meta.dirname, 'start.ts')].m
 for (const scheme of linkSchemes) setSchemeHandler(scheme, command)
 const running = readdirSync('/proc').map(programOf)
 removeOldVersions()
-console.log(`Orvelle ${versionOf(own)} is installed. You find it among your applications.`)
+console.log(`Orvelle ${versionOf(own)} is installed. Start it from the menu, or with this installer.`)
 if (running.some((program) => program.startsWith(`${folder}/`) && program !== process.execPath)) {
   console.log('It is still running as it was before. Quit it and start it again to use this version.')
 }
