@@ -49,7 +49,7 @@ try {
   const minimum = await publish(installer, key)
   console.log(`The installer is ${installer.file}
 Release notes, in Markdown, belong into ${path.join(folder, `${version}.md`)}
-updatePublisherKey: ${updatePublisherKey}`)
+The installer contains the public key of the updates (updatePublisherKey): ${updatePublisherKey}`)
   if (valid(minimum) && gt(minimum, version)) {
     console.warn(`min-version-windows.txt asks for ${minimum}. Until there is such a release, nobody can use Orvelle.`)
   }
