@@ -65,7 +65,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
     { scope: () => sessions.current?.scope, leaveSession: (errorTeardown) => leaver.leaveSession(errorTeardown) },
     () => auth.currentUser !== null,
   )
-  const { sessions, leaver, viewing, shares } = serveSession({
+  const { sessions, leaver, peers, shares } = serveSession({
     conferences,
     cloud,
     configuration,
@@ -94,7 +94,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
   registerProxy(sharingNotificationController, frontend.toast)
   const inspector = new InspectorInfosService({
     shares,
-    viewing,
+    peers,
     screens: screen,
     windows: creation,
   })

@@ -18,11 +18,14 @@ const service = new InspectorInfosService({
     allLocalWindows: [editor, makeWindow(2)],
     read: async () => ({ ...nothingShared, sharedWindows: [editor] }),
   },
-  viewing: {
-    members: new Map([
-      ['bob', { remoteWindows: [{ record: hostile, isHidden: true, remoteOrder: 4 }] }],
-      ['cyd', { remoteWindows: [] }],
-    ]),
+  peers: {
+    all: [
+      {
+        user: { jid: 'bob' },
+        parts: { surfaces: { remoteWindows: [{ record: hostile, isHidden: true, remoteOrder: 4 }] } },
+      },
+      { user: { jid: 'cyd' }, parts: { surfaces: { remoteWindows: [] } } },
+    ],
   },
   screens: { getAllDisplays: async () => [display], getPrimaryDisplay: async () => display },
   windows: { createWindow },

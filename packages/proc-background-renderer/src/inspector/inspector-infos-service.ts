@@ -11,7 +11,7 @@ const windowSize = { width: 800, height: 600 }
 
 interface InspectorDeps {
   shares: Pick<LocalShares, 'read' | 'allLocalWindows'>
-  viewing: { readonly members: ReadonlyMap<string, { remoteWindows: InspectedSurface[] }> }
+  peers: { readonly all: { user: { jid: string }; parts?: { surfaces: { remoteWindows: InspectedSurface[] } } }[] }
   screens: Pick<ScreenService, 'getAllDisplays' | 'getPrimaryDisplay'>
   windows: Pick<WindowCreationService, 'createWindow'>
 }
@@ -39,9 +39,9 @@ export class InspectorInfosService implements InspectorInfos {
 
   async remoteWindowData() {
     return Object.fromEntries(
-      [...this.#deps.viewing.members].map(([jid, { remoteWindows }]) => [
+      this.#deps.peers.all.map(({ user: { jid }, parts }) => [
         jid,
-        { windows: remoteWindows.map((surface) => formatRemoteWindowRow(jid, surface)) },
+        { windows: (parts?.surfaces.remoteWindows ?? []).map((surface) => formatRemoteWindowRow(jid, surface)) },
       ]),
     )
   }

@@ -22,7 +22,7 @@ export const bridgeEntry = ({ peers, isDisplayChanging, receiveFile }: BridgeEnt
   receiveFromDataChannel(envelope: PeerMessageEnvelope): void {
     const peer = peers.get(envelope.from)
     const message = envelope.msgPayload
-    if (!peer) return peers.logUndelivered(envelope.from, message.event)
+    if (!peer?.parts) return peers.logUndelivered(envelope.from, message.event)
     switch (message.event) {
       case DataChannelEvent.FILE_TRANSFER_METADATA:
       case DataChannelEvent.FILE_TRANSFER_CHUNK:

@@ -42,12 +42,13 @@ function meetBob() {
   const handlers: Partial<FeatureHandlers> = { MOUSE_OUT_EVENT: handled, WINDOW_BOUNDS_EVENT: handled }
   const peers = new Peers(conferences)
   const session = { scope: new Scope(), localUser: localUserOf(ann, 'laptop') }
-  peers.add(session, remoteUserOf(participant('bob')), () => handlers as FeatureHandlers)
+  const report = participant('bob')
+  peers.add(session, { user: remoteUserOf(report), report }, () => ({ handlers: handlers as FeatureHandlers }))
   const display = { isChanging: false }
   const entry = bridgeEntry({ peers, isDisplayChanging: () => display.isChanging, receiveFile() {} })
   const receive = (msgPayload: PeerMessage, from = 'bob') => entry.receiveFromDataChannel({ from, msgPayload })
   const bridged = () => conferences.send.mock.calls.map(([message]) => message)
-  return { peers, bob: peers.get('bob')!, display, receive, handled, bridged }
+  return { peers, session, bob: peers.get('bob')!, display, receive, handled, bridged }
 }
 
 beforeEach(() => {
@@ -133,6 +134,20 @@ test('windows pass only with a desktop track and outside a display change; termi
   receive(boundsOf({ id: 3 }))
   receive(out)
   expect(handled.mock.calls.flat()).toEqual([boundsOf(), terminal, boundsOf({ id: 2 }), out])
+})
+
+test("a member whose parts can't be created is listed all the same, and sent nothing", async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { peers, session, receive, bridged } = meetBob()
+  const report = participant('cyd')
+  peers.add(session, { user: remoteUserOf(report), report }, () => {
+    throw new Error('no cursor')
+  })
+  receive(out, 'cyd')
+  for (const peer of peers.all) peer.send(out)
+  expect([peers.all.length, bridged(), connections]).toEqual([2, [out], []])
+  session.scope.end()
+  expect(peers.all).toEqual([])
 })
 
 test('a ping is echoed once, measured by its own echo, and given up after ten seconds', async () => {

@@ -15,12 +15,12 @@ export interface PeerFeatures {
 }
 
 /** Creates the features' parts for a member who has joined, and says which part handles which message. */
-export function composePeer(peer: Peer, features: PeerFeatures): FeatureHandlers {
+export function composePeer(peer: Peer, features: PeerFeatures) {
   const sharing = features.sharing.addPeer(peer)
   const control = features.control.addPeer(peer)
   const theirTerminals = remoteTerminals(peer)
   const surfaces = features.viewing.addPeer(peer, control.tools, theirTerminals.openView)
-  return {
+  const handlers: FeatureHandlers = {
     ...sharing,
     ...control.handlers,
     ...theirTerminals.handlers,
@@ -28,4 +28,6 @@ export function composePeer(peer: Peer, features: PeerFeatures): FeatureHandlers
     WINDOW_BOUNDS_EVENT: (message) => surfaces.onBounds(message),
     REQUEST_FOLLOW: () => features.following.requestToFollow(peer),
   }
+  return { handlers, surfaces }
 }
+export type PeerParts = ReturnType<typeof composePeer>

@@ -23,7 +23,7 @@ vi.stubGlobal('Notification', FakeNotification)
 const peerOf = (id: string) => ({ user: remoteUserOf({ ...participant(id), deviceId: id }), scope: new Scope() })
 
 test('a follow request needs follow mode, is granted by a click, and goes when its sender leaves', () => {
-  const following = new Following({ current: {} as Session }, { emit: vi.fn() })
+  const following = new Following({ current: {} as Session }, { users: [] }, { emit: vi.fn() })
   const [bob, carl] = [peerOf('bob'), peerOf('carl')]
   following.requestToFollow(bob)
   expect(shown.size).toBe(0)

@@ -2,6 +2,7 @@ import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-service.ts'
 import type { Peer } from '../peers/peer.ts'
+import type { Peers } from '../peers/peers.ts'
 import type { SessionEvents } from './session-events.ts'
 import type { Sessions } from './sessions.ts'
 
@@ -10,10 +11,12 @@ const logger = rootLogger.namespace('session-api')
 /** The member whose windows the local user follows, if any. */
 export class Following {
   readonly #sessions: Pick<Sessions, 'current'>
+  readonly #peers: Pick<Peers, 'users'>
   readonly #events: SessionEvents
 
-  constructor(sessions: Pick<Sessions, 'current'>, events: SessionEvents) {
+  constructor(sessions: Pick<Sessions, 'current'>, peers: Pick<Peers, 'users'>, events: SessionEvents) {
     this.#sessions = sessions
+    this.#peers = peers
     this.#events = events
   }
 
@@ -22,7 +25,7 @@ export class Following {
   }
 
   getFollowingUser(): SessionUser | null {
-    return this.#sessions.current?.remoteUsers.find((user) => this.isFollowing(user)) ?? null
+    return this.#peers.users.find((user) => this.isFollowing(user)) ?? null
   }
 
   isFollowing({ deviceId }: SessionUser): boolean {

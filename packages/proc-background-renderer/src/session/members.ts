@@ -4,11 +4,10 @@ import { BackendRole, type CallParticipant } from '@orvelle/lib-ipc/contracts/ty
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Emits, EventsOf } from '@orvelle/lib-base/emitter.ts'
-import type { FeatureHandlers } from '../peers/peer-channel.ts'
 import type { Peer } from '../peers/peer.ts'
 import type { Peers } from '../peers/peers.ts'
-import type { RemoteSurfaces } from '../viewing/remote-surfaces.ts'
-import { listedUsers, remoteUserOf } from './session-users.ts'
+import type { PeerParts } from './compose-peer.ts'
+import { remoteUserOf } from './session-users.ts'
 import type { Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
 
@@ -17,11 +16,10 @@ const logger = rootLogger.namespace('session-api')
 interface MembersDeps {
   sessions: Pick<Sessions, 'current' | 'require'>
   events: Pick<Emits<EventsOf<SessionApi>>, 'on'>
-  peers: Pick<Peers, 'add' | 'remove'>
-  viewing: { readonly members: ReadonlyMap<string, Pick<RemoteSurfaces, 'streamingState' | 'remoteWindows'>> }
+  peers: Pick<Peers<PeerParts>, 'all' | 'users' | 'get' | 'add' | 'remove'>
   conferences: Pick<JitsiFacade, 'isAudioOn' | 'muteAudio' | 'unmuteAudio'>
   /** Creates what the features keep for a new member. */
-  composePeer(peer: Peer): FeatureHandlers
+  composePeer(peer: Peer): PeerParts
 }
 
 /**
@@ -39,26 +37,25 @@ export class Members {
   }
 
   hasParticipant(jid: string): boolean {
-    return this.#deps.sessions.require().participants[BackendRole.Capture].has(jid)
+    this.#deps.sessions.require()
+    return this.#deps.peers.get(jid) !== undefined
   }
 
   addParticipantToCall(participant: CallParticipant): void {
     const session = this.#deps.sessions.require()
     if (session.scope.hasEnded) return
     const { source, jid } = participant
-    const isNewMember = source === BackendRole.Capture && !this.hasParticipant(jid)
-    session.participants[source].set(jid, participant)
-    if (isNewMember) this.#addMember(session, participant)
+    const member = this.#deps.peers.get(jid)
+    if (source === BackendRole.AV) session.avReports.set(jid, participant)
+    else if (member) member.report = participant
+    else this.#addMember(session, participant)
     void this.updateUsersOfFrontend()
   }
 
   removeParticipantFromCall({ jid, source }: Pick<CallParticipant, 'jid' | 'source'>): void {
     const session = this.#deps.sessions.require()
-    session.participants[source].delete(jid)
-    if (source === BackendRole.Capture) {
-      session.remoteUsers = session.remoteUsers.filter((user) => user.jid !== jid)
-      this.#deps.peers.remove(jid)
-    }
+    if (source === BackendRole.AV) session.avReports.delete(jid)
+    else this.#deps.peers.remove(jid)
     void this.updateUsersOfFrontend()
   }
 
@@ -76,14 +73,15 @@ export class Members {
   async updateUsersOfFrontend(): Promise<void> {
     const session = this.#deps.sessions.current
     if (!session || session.scope.hasEnded) return
-    const { scope, localUser, participants } = session
+    const { peers } = this.#deps
+    const { scope, localUser } = session
     try {
-      const microphones = await scope.wait(this.#microphones([localUser, ...listedUsers(participants)]))
+      const microphones = await scope.wait(this.#microphones([localUser, ...this.#listedUsers(session)]))
       // The list is built after the wait, so a slow update can't bring back a member who has left meanwhile.
-      const remoteUsers = listedUsers(participants)
-      for (const user of [localUser, ...remoteUsers, ...session.remoteUsers]) {
+      const remoteUsers = this.#listedUsers(session)
+      for (const user of [localUser, ...remoteUsers, ...peers.users]) {
         user.micEnabled = microphones.get(user.avJid) ?? user.micEnabled
-        const surfaces = this.#deps.viewing.members.get(user.jid)
+        const surfaces = peers.get(user.jid)?.parts?.surfaces
         if (!surfaces) continue
         user.screenShareEnabled = surfaces.streamingState
         user.numSharedWindows = surfaces.remoteWindows.length
@@ -105,10 +103,14 @@ export class Members {
     const { jid, name, colorId } = participant
     if (!name) logger.report('A user joined without a display name', undefined, { jid })
     if (typeof colorId !== 'number') logger.report('A user joined without a valid color ID', undefined, { jid })
-    const user = remoteUserOf(participant)
-    session.remoteUsers.push(user)
     session.remoteUsersSeen.add(jid)
-    this.#deps.peers.add(session, user, this.#deps.composePeer)
+    this.#deps.peers.add(session, { user: remoteUserOf(participant), report: participant }, this.#deps.composePeer)
+  }
+
+  /** The session window's list: in the capture conference's order, with the audio/video conference's values. */
+  #listedUsers({ avReports }: Session): SessionUser[] {
+    const reports = [...this.#deps.peers.all.map(({ report }) => report), ...avReports.values()]
+    return [...new Map(reports.map((report) => [report.jid, report])).values()].map(remoteUserOf)
   }
 
   /** Whether each microphone is on, by audio/video endpoint id. */

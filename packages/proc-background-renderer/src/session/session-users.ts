@@ -1,5 +1,5 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { BackendRole, type CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
+import type { CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 
 const unknownColorId = -1
@@ -36,9 +36,3 @@ export const remoteUserOf = ({ id, jid, deviceId, name, photo, colorId, version 
   volumeLevel: 0,
   seen: -1,
 })
-
-/** The session window's list: in the capture conference's order, with the audio/video conference's values. */
-export function listedUsers(participants: Record<BackendRole, ReadonlyMap<string, CallParticipant>>): SessionUser[] {
-  const merged = new Map([...participants[BackendRole.Capture], ...participants[BackendRole.AV]])
-  return [...merged.values()].map(remoteUserOf)
-}

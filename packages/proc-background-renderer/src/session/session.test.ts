@@ -4,9 +4,11 @@ import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferen
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { FeatureHandlers } from '../peers/peer-channel.ts'
+import type { Peer } from '../peers/peer.ts'
+import { Peers } from '../peers/peers.ts'
 import { FakeRealtimeValues } from '../testing/fake-realtime-values.ts'
 import { ann, kitchen, participant } from '../testing/people.ts'
+import type { PeerParts } from './compose-peer.ts'
 import { SessionLeaver } from './leave-session.ts'
 import { Members } from './members.ts'
 import { Sessions } from './sessions.ts'
@@ -38,12 +40,17 @@ function setUp() {
     unmuteAudio: step(),
     startTranscription: step(),
     isAudioOn: vi.fn(async (avJid: string) => avJid === 'bob'),
+    send: step(),
+    hasDesktopTrack: async () => false,
   }
   const getVideoServerConfig = vi.fn(async (..._request: unknown[]) => config)
   const shouldAutoStartTranscription = vi.fn(async () => false)
   const menu = { showInSessionTopMenu: step(), showLobbyTopMenu: step() }
   const feedback = { maybeCollectUserFeedback: step() }
-  const peers = { add: vi.fn(), remove: vi.fn() }
+  const peers = new Peers<PeerParts>(conferences)
+  const composePeer = vi.fn(
+    (_peer: Peer) => ({ handlers: {}, surfaces: { remoteWindows: [] } }) as unknown as PeerParts,
+  )
   const monitorCallQuality = step()
   const metrics = { begin() {}, connecting() {}, connected: step(), joined() {}, interrupted() {}, left() {} }
   const transcription = new Transcription({ events: { emit: () => true }, conferences, shouldAutoStartTranscription })
@@ -83,6 +90,7 @@ function setUp() {
     menu,
     feedback,
     peers,
+    composePeer,
     transcription,
     starter,
     leaver,
@@ -95,9 +103,8 @@ function setUp() {
       sessions,
       events: { on() {} },
       peers,
-      viewing: { members: new Map() },
       conferences,
-      composePeer: () => ({}) as FeatureHandlers,
+      composePeer,
     }),
     start: () => starter.startNewSession(ann, kitchen, settings),
   }
@@ -242,14 +249,14 @@ test('only the capture conference makes members; the window lists all, and nobod
     ['bob in av-backend', true],
     ['eve in av-backend', false],
   ])
-  expect(app.peers.add.mock.calls).toMatchObject([[{}, { name: 'bob in capture-backend' }, {}]])
+  expect(app.composePeer.mock.calls).toMatchObject([[{ user: { name: 'bob in capture-backend' } }]])
 
   app.conferences.isAudioOn.mockReturnValueOnce(after(500, true))
   void app.members.updateUsersOfFrontend()
   for (const source of Object.values(BackendRole)) app.members.removeParticipantFromCall({ jid: 'bob', source })
   await vi.advanceTimersByTimeAsync(500)
   expect(listed()).toEqual([['eve in av-backend', false]])
-  expect(app.sessions.snapshot).toMatchObject({ remoteUsers: [], remoteUsersSeen: new Set(['bob']) })
+  expect([app.peers.all, app.sessions.current?.remoteUsersSeen]).toEqual([[], new Set(['bob'])])
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
-import { BackendRole, type CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
+import type { CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import {
@@ -17,7 +17,7 @@ import { localUserOf } from './session-users.ts'
 const clockMinusRuntime = () => Date.now() - performance.now()
 
 /** The state of one stay in a room, from the start of the join to the end of the leave. */
-export class Session implements SessionInProgress {
+export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   /** Ends when the leave begins. */
   readonly scope = new Scope()
   /** Ends as soon as both conferences have reported the local endpoint id, or the start has failed. */
@@ -26,13 +26,9 @@ export class Session implements SessionInProgress {
   readonly profile: UserProfile
   readonly settings: LocalAppSettings
   readonly localUser: SessionUser
-  /** What each conference last reported of each member, by endpoint id. */
-  readonly participants = {
-    [BackendRole.Capture]: new Map<string, CallParticipant>(),
-    [BackendRole.AV]: new Map<string, CallParticipant>(),
-  }
+  /** What the audio/video conference last reported, by endpoint id. That makes nobody a member: `Peers` has the members. */
+  readonly avReports = new Map<string, CallParticipant>()
   readonly remoteUsersSeen = new Set<string>()
-  remoteUsers: SessionUser[] = []
   inlineWindowControls = true
   followingDeviceId: string | null = null
   startTime?: Date

@@ -15,20 +15,18 @@ export class Sessions {
   }
 
   /** The session as plain data. */
-  get snapshot(): SessionInProgress | undefined {
-    return (
-      this.current &&
-      pick(this.current, [
-        'remoteUsers',
-        'remoteUsersSeen',
-        'localUser',
-        'orvelle',
-        'inlineWindowControls',
-        'followingDeviceId',
-        'startTime',
-        'jitsiMeetingUniqueId',
-      ])
-    )
+  snapshot(remoteUsers: SessionInProgress['remoteUsers']): SessionInProgress | undefined {
+    if (!this.current) return undefined
+    const fields = pick(this.current, [
+      'remoteUsersSeen',
+      'localUser',
+      'orvelle',
+      'inlineWindowControls',
+      'followingDeviceId',
+      'startTime',
+      'jitsiMeetingUniqueId',
+    ])
+    return { ...fields, remoteUsers }
   }
 
   require(): Session {

@@ -34,8 +34,6 @@ interface ViewingDeps extends HintSurroundings {
 
 /** Everything that the other members share, as it is shown on this desktop. */
 export class Viewing {
-  /** What each member shares, by endpoint id. */
-  readonly members = new Map<string, RemoteSurfaces>()
   /** The surfaces of all members. */
   readonly surfaces = new SurfaceRegistry<Surface>()
   readonly modes = new WindowModes()
@@ -72,7 +70,7 @@ export class Viewing {
     const { surfaces, modes, hints } = this
     const inlineWindowControls = sessions.current?.inlineWindowControls ?? true
     const video = videoViews({ sharer: peer.user, inlineWindowControls, modes, conferences, places: this.#places })
-    const shared = new RemoteSurfaces({
+    return new RemoteSurfaces({
       ...tools,
       peer,
       surfaces,
@@ -85,10 +83,6 @@ export class Viewing {
       localOrder: this.#localOrder,
       onChange: () => this.publishRemoteSharedWindows(),
     })
-    const { jid } = peer.user
-    this.members.set(jid, shared)
-    peer.scope.add(() => this.members.delete(jid))
-    return shared
   }
 
   /** The members' next bounds messages open them again. */
