@@ -11,5 +11,6 @@ const bridgeOnly: ReadonlySet<DataChannelEvent> = new Set([
   DataChannelEvent.DATA_CHANNEL_CANDIDATE_EVENT,
 ])
 
+/** For a message to one member. What is for all, such as a terminal's output, is broadcast over the bridge. */
 export const routeOf = ({ event }: PeerMessage): MessageRoute =>
   bridgeOnly.has(event) ? MessageRoute.BRIDGE : MessageRoute.ANY

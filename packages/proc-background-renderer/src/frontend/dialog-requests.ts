@@ -11,6 +11,7 @@ import type { Dialogs } from './dialogs.ts'
 import type { SessionWindows } from './session-windows.ts'
 
 const logger = rootLogger.namespace('frontend-controller')
+/** The dialog opens on its first tab, and is told of the one that was asked for once its page has settled. */
 const tabDelayMs = 20
 
 interface DialogRequestsDeps {

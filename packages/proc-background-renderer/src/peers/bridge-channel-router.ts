@@ -41,8 +41,9 @@ export class BridgeChannelRouter {
     return this.#channel
   }
 
-  readonly send = (message: PeerMessage, route = routeOf(message)): void => {
+  readonly send = (message: PeerMessage): void => {
     const { scope, user } = this.#member
+    const route = routeOf(message)
     if (scope.hasEnded) return
     if (route === MessageRoute.ANY && this.#held) return void this.#held.push(message)
     if (route === MessageRoute.ANY && this.#channel?.isOpen) {

@@ -1,6 +1,5 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import type { MessageRoute } from '@orvelle/lib-ipc/peer/message-route.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 
 /** One remote member of the running session, as the features see it. */
@@ -10,6 +9,6 @@ export interface Peer {
   readonly user: SessionUser
   /** The session's own record of the local user, which it updates in place. */
   readonly localUser: SessionUser
-  /** Sends without waiting; a failure is logged. The route defaults to that of the message's kind. */
-  send(message: PeerMessage, route?: MessageRoute): void
+  /** Sends without waiting; a failure is logged. */
+  send(message: PeerMessage): void
 }
