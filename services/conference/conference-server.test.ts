@@ -419,6 +419,19 @@ test('a member that falls silent is removed', async () => {
   expect(ann.socket.readyState).toBe(ann.socket.OPEN)
 })
 
+test('nobody counts as silent while the server itself stands still', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const server = await start()
+  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
+  const goesOnAt = performance.now() + 60_000
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(goesOnAt)
+  onTestFinished(() => clock.mockRestore())
+  vi.advanceTimersByTime(2000)
+  ann.send('<iq type="get" id="ping"><ping xmlns="urn:xmpp:ping"/></iq>')
+  await ann.next(isAnswerTo('ping'))
+})
+
 test('the configuration and keep-alive addresses allow every origin', async () => {
   const server = await start()
   const { configJsUrl, websocketKeepAliveUrl } = server.place('kitchen', 'Ann', 'av')

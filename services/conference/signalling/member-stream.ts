@@ -10,6 +10,7 @@ import { parseStanza, writeStanza } from './parse-stanza.ts'
 
 /** Each stanza costs the others' applications several milliseconds. */
 export const sendingLimits = { burst: 4_000_000, perSecond: 500_000, perMessage: 10_000 }
+const lookIntervalMs = 2000
 const quietBeforeQuestionMs = 8000
 /** Outlasts a cut of 15 s, after which TCP may take as long again to repeat the question. */
 const quietBeforeEndMs = 45_000
@@ -39,14 +40,15 @@ export class MemberStream {
   readonly #access: Access | undefined
   readonly #watch: NodeJS.Timeout
   #isLoggedIn = false
-  #heardAt = performance.now()
+  /** Counts only while this process runs. What members say while it stands still is read when it goes on. */
+  #quietMs = 0
 
   constructor(socket: WebSocket, options: StreamOptions) {
     this.host = options.host
     this.#options = options
     this.#access = options.access
     this.#socket = new GuardedSocket(socket, sendingLimits, (text) => this.#receive(String(text)), options.budget)
-    this.#watch = setInterval(() => this.#checkLife(), 2000)
+    this.#watch = setInterval(() => this.#checkLife(), lookIntervalMs)
     socket.on('close', () => {
       clearInterval(this.#watch)
       options.onEnd()
@@ -77,16 +79,16 @@ export class MemberStream {
 
   /** A frozen page keeps its socket, and Chromium may still answer WebSocket pings, so only XMPP traffic counts. */
   #checkLife(): void {
-    const quietMs = performance.now() - this.#heardAt
-    if (quietMs > quietBeforeEndMs) this.#socket.terminate()
-    else if (quietMs > quietBeforeQuestionMs && this.address) {
+    this.#quietMs += lookIntervalMs
+    if (this.#quietMs > quietBeforeEndMs) this.#socket.terminate()
+    else if (this.#quietMs > quietBeforeQuestionMs && this.address) {
       const question = element('query', { xmlns: namespaces.information })
       this.send(element('iq', { type: 'get', id: randomUUID(), from: this.domain, to: this.address }, question))
     }
   }
 
   #receive(text: string): void {
-    if (this.#isLoggedIn) this.#heardAt = performance.now()
+    if (this.#isLoggedIn) this.#quietMs = 0
     const stanza = parseStanza(text)
     if (!stanza) this.#socket.close()
     else if (stanza.name === 'open') this.#open(stanza)
