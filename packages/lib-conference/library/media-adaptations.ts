@@ -6,6 +6,7 @@ const session = 'modules/xmpp/JingleSessionPC.js'
 const peerConnection = 'modules/RTC/TraceablePeerConnection.js'
 const encodings = 'modules/RTC/TPCUtils.js'
 const localTrack = 'modules/RTC/JitsiLocalTrack.js'
+const iceFailure = 'modules/connectivity/IceFailedHandling.js'
 
 /** How long the former route still carries speech after a switch, so that the listener can take up the new one. */
 const routeOverlapMs = 1500
@@ -159,6 +160,19 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       file: encodings,
       find: 'addTransceiver(track, transceiverInit)',
       replace: 'addTransceiver(localTrack.getOriginalStream() ? track : localTrack.getType(), transceiverInit)',
+    },
+  ],
+  // The server may have noticed the failure, too, and the session that it has begun since may still be connecting.
+  'a failed connection to the bridge ends only its own session': [
+    {
+      file: iceFailure,
+      find: '    start() {\n',
+      replace: '    start(session) {\n        this._session = session;\n',
+    },
+    {
+      file: iceFailure,
+      find: '    _actOnIceFailed() {\n',
+      replace: '    _actOnIceFailed() {\n        if (this._conference.jvbJingleSession !== this._session) return;\n',
     },
   ],
   // An inactive direction removes the sources, and a return to the bridge would be silent until they are negotiated again.
