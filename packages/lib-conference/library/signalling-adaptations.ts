@@ -48,6 +48,18 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       replace: '',
     },
   ],
+  // A server that goes on after a standstill, or a busy page, lets the answer to the last ping come late.
+  'a connection is not given up while the server speaks': [
+    {
+      file: 'modules/xmpp/strophe.ping.js',
+      find: '                this.failedPings += 1;',
+      replace: `                if (this._getTimeSinceLastServerResponse() < this.pingTimeout) {
+                    this.failedPings = 0;
+                    return;
+                }
+                this.failedPings += 1;`,
+    },
+  ],
   // Strophe removes a handler that throws, so one malformed stanza would end the chat or all negotiations.
   'a stanza that cannot be handled is dropped': [
     {
