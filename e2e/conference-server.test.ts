@@ -137,6 +137,9 @@ test('members talk, get only the videos they want, and the first of them removes
   expect(await heard(ann)).not.toContain('removed')
 })
 
+/** Media links fail after 30 s. After 35 s, members give up their connections, and the application joins anew. */
+const standstillMs = 32_000
+
 test('members see each other again after the server has stood still', async () => {
   const paused = await startServerProcess()
   onTestFinished(() => paused.end())
@@ -144,7 +147,7 @@ test('members see each other again after the server has stood still', async () =
   const people = [await join('Ann'), await join('Bob')]
   await expectAllSeen(people)
   process.kill(paused.pid, 'SIGSTOP')
-  await sleep(35_000)
+  await sleep(standstillMs)
   process.kill(paused.pid, 'SIGCONT')
   await sleep(3000) // What was under way when it stopped still arrives.
   await expectAllSeen(people)
