@@ -21,15 +21,8 @@ test('a stranger gets no answer from a media port, and keeps nobody from joining
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
   const { ufrag, candidates } = addressIn(await ann.invitation())
 
-  const check = (sign: (message: Message) => Message) =>
-    sign(
-      new Message(methods.BINDING, classes.REQUEST)
-        .setAttribute('USERNAME', `${ufrag}:x`)
-        .setAttribute('PRIORITY', 1)
-        .setAttribute('ICE-CONTROLLING', 2n ** 64n - 1n),
-    ).bytes
   const emptyHello = Buffer.from('16feff0000000000000000000c010000000000000000000000', 'hex')
-  const attacks = [check((message) => message), check((message) => message.addMessageIntegrity(Buffer.from('guess')))]
+  const attacks = [checkOf(ufrag).bytes, checkOf(ufrag).addMessageIntegrity(Buffer.from('guess')).bytes]
   const stranger = createSocket('udp4')
   let answers = 0
   stranger.on('message', () => answers++)
@@ -46,6 +39,35 @@ test('a stranger gets no answer from a media port, and keeps nobody from joining
   onTestFinished(() => member.end())
   await sleep(100)
   expect(answers).toBe(0)
+})
+
+test('a member gets only so many checks of its link answered, and a packet that comes twice is no fault', async () => {
+  const report = vi.spyOn(console, 'error')
+  const server = await start()
+  const invited = await TestMember.join(server.place('kitchen', 'Eve'), 'kitchen')
+  const { ufrag, pwd, candidates } = addressIn(await invited.invitation())
+  const eve = await RecordedMember.accept(invited, frames)
+  const other = createSocket('udp4')
+  onTestFinished(() => {
+    eve.end()
+    other.close()
+  })
+  const receiverReport = Buffer.from('80c9000100000001', 'hex')
+  const packet = eve.transport.srtcp.encrypt(receiverReport)
+  for (let count = 0; count < 2; count++) await eve.transport.iceTransport.connection.send(packet)
+
+  let answers = 0
+  other.on('message', () => answers++)
+  const check = checkOf(ufrag).addMessageIntegrity(Buffer.from(pwd)).bytes
+  const startedAt = performance.now()
+  for (let count = 0; count < 2000; count++) {
+    other.send(check, Number(candidates[0]!.port), '127.0.0.1')
+    if (count % 50 === 0) await sleep(1)
+  }
+  await expect.poll(() => answers).toBeGreaterThan(50)
+  await sleep(200)
+  expect(answers).toBeLessThan(150 + (performance.now() - startedAt) / 5)
+  expect(report).not.toHaveBeenCalled()
 })
 
 test('nobody speaks faster than people do', async () => {
@@ -169,7 +191,17 @@ test('the operator is told once when no media arrive, as with closed ports', asy
   expect(report.mock.calls).toEqual([[expect.stringContaining('20000-29999')]])
 })
 
+const checkOf = (ufrag: string) =>
+  new Message(methods.BINDING, classes.REQUEST)
+    .setAttribute('USERNAME', `${ufrag}:x`)
+    .setAttribute('PRIORITY', 1)
+    .setAttribute('ICE-CONTROLLING', 2n ** 64n - 1n)
+
 function addressIn(invitation: Awaited<ReturnType<TestMember['invitation']>>) {
   const transport = invitation.getChild('content')!.getChild('transport')!
-  return { ufrag: transport.attrs.ufrag, candidates: transport.getChildren('candidate').map(({ attrs }) => attrs) }
+  return {
+    ufrag: transport.attrs.ufrag,
+    pwd: transport.attrs.pwd,
+    candidates: transport.getChildren('candidate').map(({ attrs }) => attrs),
+  }
 }

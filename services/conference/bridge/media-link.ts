@@ -10,6 +10,7 @@ import {
   RTCIceParameters,
   RTCIceTransport,
   RtpHeader,
+  SrtpAuthenticationError,
   type UdpTransport,
   classes,
   isDtls,
@@ -66,6 +67,8 @@ const mediaLimit = 15_000_000
 const packetCost = 1000
 /** Packets per second of speech, of which an honest member sends 50, or 100 for a while after a pause. */
 const voiceLimit = 200
+/** Packets per second that only keep the link up. A member sends a few, and each takes as long as many packets of media. */
+const controlLimit = 100
 /** Well above the number of streams that a member starts in a day of calls. */
 const streamLimit = 10_000
 const candidateLimit = 50
@@ -93,11 +96,12 @@ const isRequest = (stunMessage: Buffer): boolean => (stunMessage.readUInt16BE(0)
  * After the handshake only its encrypted last message is accepted, which a member repeats if our reply was lost.
  * Otherwise anyone who finds the port could end the call with a plaintext hello or alert.
  */
-function* encryptedHandshakes(data: Buffer): Generator<Buffer> {
+function encryptedHandshakeIn(data: Buffer): Buffer | undefined {
   for (let at = 0, end; at + 13 <= data.length; at = end) {
     end = at + 13 + data.readUInt16BE(at + 11)
-    if (data[at] === handshakeRecord && data.readUInt16BE(at + 3) > 0) yield data.subarray(at, end)
+    if (data[at] === handshakeRecord && data.readUInt16BE(at + 3) > 0) return data.subarray(at, end)
   }
+  return undefined
 }
 
 /** An RTP header that serialises to exactly the given bytes. */
@@ -121,6 +125,7 @@ export class MediaLink {
   readonly #header = new SentHeader()
   readonly #rateLimit = new TokenBucket(mediaLimit, mediaLimit)
   readonly #voiceLimit = new TokenBucket(voiceLimit, voiceLimit)
+  readonly #controlLimit = new TokenBucket(controlLimit, controlLimit)
   /** Where the member has sent ICE checks from. */
   readonly #checkedAddresses = new Set<string>()
   #receivedBits = 0
@@ -172,14 +177,16 @@ export class MediaLink {
     // Media pass the library by, which would decrypt and parse each packet for nobody. It acts on all else that it gets.
     const receiveOther = socket.onData
     socket.onData = (data, address) => {
+      const isChecked = this.#isChecked(address)
       if (isMedia(data)) {
-        if (!this.#isChecked(address) || !this.#mayPass(data)) return
+        if (!isChecked || !this.#mayPass(data)) return
         this.#receivedBits += 8 * data.length
         workload.add(isVoice(data) ? 'voice' : 'other', this, (arrivedAt) => this.#receive(data, arrivedAt))
+      } else if (isChecked && !this.#controlLimit.take(1)) {
+        return
       } else if (isDtls(data)) {
-        if (!this.#isChecked(address)) return
-        if (this.#dtls.state !== 'connected') receiveOther(data, address)
-        else for (const record of encryptedHandshakes(data)) receiveOther(record, address)
+        const accepted = this.#dtls.state === 'connected' ? encryptedHandshakeIn(data) : data
+        if (isChecked && accepted) receiveOther(accepted, address)
       } else if (!isRequest(data) || this.#isOwnCheck(data, address)) receiveOther(data, address)
     }
   }
@@ -294,8 +301,8 @@ export class MediaLink {
       const rtp = readRtp(packet, number)
       if (rtp) this.#events.onRtp(rtp, arrivedAt)
     } catch (error) {
-      // A forged or corrupt packet counts as lost.
-      const isBroken = error instanceof RangeError || (error as Error).name === 'SrtpAuthenticationError'
+      // A forged or corrupt packet counts as lost, and so does one that comes again.
+      const isBroken = error instanceof RangeError || error instanceof SrtpAuthenticationError
       if (!isBroken) console.error('A packet could not be passed on:', error)
     }
   }
