@@ -2,6 +2,8 @@ import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { channelLimits } from './bridge/channel.ts'
+import { pictureLimits } from './bridge/pictures.ts'
 import { strangersOfOneAddress } from './conference-server.ts'
 import { TestMember } from './testing/test-member.ts'
 import { type Place, signToken, startTestServer } from './testing/test-server.ts'
@@ -247,6 +249,7 @@ test('what is too long, too deep or no message is refused, and nobody else notic
   const evils = [
     `<close ${toAnn} xmlns="jabber:client"/>`,
     `<message ${toAnn}>${'<a>'.repeat(30_000)}${'</a>'.repeat(30_000)}</message>`,
+    `<message ${toAnn}>${'<a/>'.repeat(20_000)}</message>`,
     `<message ${toAnn}><a b="1" <c/></message>`,
     // Every client that gets it ends its connection. What can't be written is left out when it is passed on.
     `<message ${toAnn}><a xmlns="http://etherx.jabber.org/\u0001streams"><error/></a></message>`,
@@ -349,25 +352,54 @@ test('a newcomer gets what was sent to it before its channel opened, and a flood
   expect(received.length).toBeLessThan(2500)
 })
 
-test('an account sends no more over many channels than over one', async () => {
+test.each([
+  ['messages', '', channelLimits],
+  ['pictures', '/pictures', pictureLimits],
+])('an account sends no more %s over many channels than over one', async (_kind, path, { burst, perSecond }) => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
-  const receiver = await openChannel(ann)
+  const receiver = await openChannel(ann, path)
   let received = 0
   receiver.on('message', (data: Buffer) => (received += data.length > 100_000 ? 1 : 0))
-  const message = JSON.stringify({
-    colibriClass: 'EndpointMessage',
-    to: ann.place.endpointId,
-    msgPayload: 'x'.repeat(500_000),
-  })
-  for (let count = 0; count < 5; count++) {
-    const eve = await openChannel(await TestMember.join(server.place('kitchen', 'Eve'), 'kitchen'))
-    await once(eve, 'open')
-    for (let sent = 0; sent < 20; sent++) eve.send(message)
-  }
+  await once(receiver, 'open')
+  const to = ann.place.endpointId
+  const length = 500_000
+  const text = 'x'.repeat(length)
+  const message = path
+    ? Buffer.from(`${to}\n${text}`)
+    : JSON.stringify({ colibriClass: 'EndpointMessage', to, msgPayload: text })
+  const eves = await Promise.all(
+    Array.from({ length: 5 }, async () => {
+      const eve = await openChannel(await TestMember.join(server.place('kitchen', 'Eve'), 'kitchen'), path)
+      await once(eve, 'open')
+      return eve
+    }),
+  )
+  const startedAt = performance.now()
+  for (const eve of eves) for (let sent = 0; sent < 40; sent++) eve.send(message)
+  await expect.poll(() => received).toBeGreaterThan(10)
   await sleep(1000)
-  expect(received).toBeGreaterThan(10)
-  expect(received).toBeLessThan(60)
+  const seconds = (performance.now() - startedAt) / 1000
+  expect(received).toBeLessThan((burst + seconds * perSecond) / length + 2)
+})
+
+test('a message of countless small values, which takes long to read, reaches nobody', async () => {
+  const server = await start()
+  const [ann, eve] = [
+    await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen'),
+    await TestMember.join(server.place('kitchen', 'Eve'), 'kitchen'),
+  ]
+  const received: unknown[] = []
+  const receiver = await openChannel(ann)
+  receiver.on('message', (data: Buffer) => received.push(JSON.parse(data.toString()).msgPayload))
+  const sender = await openChannel(eve)
+  await once(sender, 'open')
+  const text = '"{},'.repeat(50_000)
+  for (const msgPayload of [Array(50_000).fill({}), text]) {
+    sender.send(JSON.stringify({ colibriClass: 'EndpointMessage', msgPayload }))
+  }
+  await expect.poll(() => received.at(-1)).toBe(text)
+  expect(received.some(Array.isArray)).toBe(false)
 })
 
 test('pictures reach those they are for, and a member who does not read misses some', async () => {

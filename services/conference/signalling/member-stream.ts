@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import type { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import type { Element } from 'ltx'
 import type { WebSocket } from 'ws'
 import type { Access } from './access-token.ts'
 import { domains } from './deployment.ts'
 import { element, namespaces, resultOf } from './element.ts'
-import { GuardedSocket } from './guarded-socket.ts'
+import { type Budget, GuardedSocket } from './guarded-socket.ts'
 import { parseStanza, writeStanza } from './parse-stanza.ts'
 
 /** Each stanza costs the others' applications several milliseconds. */
@@ -22,7 +21,7 @@ export interface StreamOptions {
   host: string
   onStanza: (stanza: Element) => void
   /** What the account may send, or cause, on all its connections. */
-  budget: Pick<TokenBucket, 'spend'> | undefined
+  budget: Budget
   /** Called with the length of each stanza that the member is sent. */
   onSent: (length: number) => void
   onEnd: () => void

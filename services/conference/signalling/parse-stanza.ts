@@ -4,6 +4,8 @@ import { namespaces } from './element.ts'
 const stanzaNames = ['open', 'close', 'auth', 'iq', 'message', 'presence']
 const plainName = /^[A-Za-z_][\w.-]*$/
 const depthLimit = 32
+/** Many times as many as a member with all its streams needs. A text has none. */
+const tagLimit = 10_000
 
 /**
  * Parses a member's stanza. The parser is lenient, and forwarding one malformed element would disconnect all other
@@ -11,6 +13,7 @@ const depthLimit = 32
  * look for one at any depth.
  */
 export function parseStanza(text: string): Element | undefined {
+  if (text.split('<', tagLimit + 1).length > tagLimit) return undefined
   try {
     const stanza = parse(writable(text)) as Element | null
     return stanza && stanzaNames.includes(stanza.name) && isPlain(stanza) ? stanza : undefined
