@@ -9,8 +9,9 @@ const maxIdle = 1000
 const unreadLimitMs = 30_000
 
 /**
- * Closes the oldest connection without a request when there are too many of them, and each whose response the client has
- * stopped reading. Otherwise any stranger could take all the files that the process may open, or the machine's memory.
+ * Closes the oldest connection without a request when there are too many of them, and each whose client has stopped
+ * reading the response or doesn't wait for it. Otherwise any stranger could take all the files that the process may open,
+ * the machine's memory or everybody's time.
  */
 export function limitConnections(server: Server, limitMs = unreadLimitMs): void {
   /** The connections below TLS, by the client's address and port. */
@@ -35,7 +36,8 @@ export function limitConnections(server: Server, limitMs = unreadLimitMs): void 
   server.on('request', (request: IncomingMessage, response: ServerResponse) => {
     const socket = open.get(clientOf(request.socket))
     if (!socket) return
-    idle.delete(socket)
+    // Clients wait for each response. Thousands of requests in a row would each open a connection to a service.
+    if (!idle.delete(socket)) return void request.socket.destroy()
     // Only a reset frees what waits in the kernel.
     response.setTimeout(limitMs, () => response.writableLength > 0 && socket.resetAndDestroy())
     response.on('close', () => socket.destroyed || addIdle(socket))

@@ -17,7 +17,9 @@ export function createProxy(tls: Certificate, ports: ServicePorts, unreadLimitMs
   const server = createServer({ ...tls, noDelay: true })
   limitConnections(server, unreadLimitMs)
   return server
-    .on('request', (asked, response) => passRequest(asked, response, forward(asked, ports)))
+    .on('request', (asked, response) => {
+      if (!asked.socket.destroyed) passRequest(asked, response, forward(asked, ports))
+    })
     .on('upgrade', (asked, socket, head) => passUpgrade(socket, head, forward(asked, ports)))
 }
 
