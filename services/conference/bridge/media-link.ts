@@ -11,7 +11,7 @@ import {
   RTCIceTransport,
   RtpHeader,
   SrtpAuthenticationError,
-  type UdpTransport,
+  type StunProtocol,
   classes,
   isDtls,
   isMedia,
@@ -21,7 +21,7 @@ import {
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import { voiceFormat } from '../focus/offer.ts'
-import { socketOf } from './media-socket.ts'
+import { protocolOf } from './media-socket.ts'
 import { extendNumber } from './packet-numbers.ts'
 import { readRtp, type RtpPacket } from './rtp.ts'
 import type { Workload } from './workload.ts'
@@ -92,6 +92,9 @@ const isVoice = (packet: Buffer): boolean => !isRtcp(packet) && (packet[1]! & 0x
 
 const isRequest = (stunMessage: Buffer): boolean => (stunMessage.readUInt16BE(0) & 0x0110) === classes.REQUEST
 
+/** Identifies the check that a message answers. */
+const transactionOf = (stunMessage: Buffer): string => stunMessage.toString('hex', 8, 20)
+
 /**
  * After the handshake only its encrypted last message is accepted, which a member repeats if our reply was lost.
  * Otherwise anyone who finds the port could end the call with a plaintext hello or alert.
@@ -157,17 +160,17 @@ export class MediaLink {
       })
       gatherer.connection.iceControlling = true
       await gatherer.gather()
-      const socket = socketOf(gatherer)
-      if (!socket) continue
-      socket.socket.setRecvBufferSize(receiveBufferBytes)
-      return new MediaLink(gatherer, socket, certificate, workload)
+      const protocol = protocolOf(gatherer)
+      if (!protocol) continue
+      protocol.transport.socket.setRecvBufferSize(receiveBufferBytes)
+      return new MediaLink(gatherer, protocol, certificate, workload)
     }
     return undefined
   }
 
   private constructor(
     gatherer: RTCIceGatherer,
-    socket: UdpTransport,
+    protocol: StunProtocol,
     certificate: RTCDtlsTransport['localCertificate'],
     workload: Workload,
   ) {
@@ -175,7 +178,9 @@ export class MediaLink {
     this.#dtls = new RTCDtlsTransport({}, this.#ice, certificate, srtpProfiles)
     this.#dtls.role = 'server'
     // Media pass the library by, which would decrypt and parse each packet for nobody. It acts on all else that it gets.
+    const socket = protocol.transport
     const receiveOther = socket.onData
+    const ownName = `${this.#ice.localParameters.usernameFragment}:`
     socket.onData = (data, address) => {
       const isChecked = this.#isChecked(address)
       if (isMedia(data)) {
@@ -187,7 +192,10 @@ export class MediaLink {
       } else if (isDtls(data)) {
         const accepted = this.#dtls.state === 'connected' ? encryptedHandshakeIn(data) : data
         if (isChecked && accepted) receiveOther(accepted, address)
-      } else if (!isRequest(data) || this.#isOwnCheck(data, address)) receiveOther(data, address)
+      } else if (isRequest(data)) {
+        // Strangers don't know the name, and to read a long message takes many times as long as to search it.
+        if (data.includes(ownName) && this.#isOwnCheck(data, address)) receiveOther(data, address)
+      } else if (protocol.transactionsKeys.includes(transactionOf(data))) receiveOther(data, address)
     }
   }
 
