@@ -157,7 +157,7 @@ test.each([
   ],
   ['of an earlier version', { participantId: 'old' }, 2, 'Edit could not be sent to the others'],
   ['of an earlier session', { authorId: 'A' }, 1, 'Nobody else is here, so the others may keep the message as it was'],
-  ['that the conference refuses', { authorId: 'A' }, 0, 'Edit could not be sent to the others'],
+  ['during an outage', { authorId: 'A' }, 0, 'Edit will reach the others once you are connected again'],
 ])('the edit of a message %s: %j with %i present says %j', async (_case, more, count, toast) => {
   await enter()
   useConversation().put(message('m', more))

@@ -105,10 +105,12 @@ export const useOutbox = defineStore('outbox', () => {
       (await sending) ? conference().getCurrentParticipants() : [],
     )
     const [self, ...others] = participants ?? []
-    if (!self) return reportUnsent(what)
+    if (!self) return reportUnsent(what, 'will reach the others once you are connected again')
     // The user may have written it on this device from another account, whose messages the others let nobody else change.
     const { participantId: from, authorId } = self
-    if (message.participantId !== undefined && !mayChange(message, { from, authorId })) return reportUnsent(what)
+    if (message.participantId !== undefined && !mayChange(message, { from, authorId })) {
+      return reportUnsent(what, 'could not be sent to the others')
+    }
     if (others.length === 0 && message.sessionId !== identity.sessionId) {
       notices.showToast('Nobody else is here, so the others may keep the message as it was')
     }
@@ -121,9 +123,9 @@ export const useOutbox = defineStore('outbox', () => {
     return fits
   }
 
-  function reportUnsent(what: string): void {
+  function reportUnsent(what: string, outcome: string): void {
     logger.warn(`${what} saved locally (Jitsi send failed)`)
-    notices.showToast(`${what} could not be sent to the others`)
+    notices.showToast(`${what} ${outcome}`)
   }
 
   return { hasContent, sendMessage, editMessage, deleteMessage, checkLength }
