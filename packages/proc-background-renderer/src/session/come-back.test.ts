@@ -50,12 +50,16 @@ test('a lost call comes back muted when its server answers, unless it keeps gett
   lose()
   await pass(120)
   expect(startOrvelleSession).not.toHaveBeenCalled()
-  expect(mainMenu.showReturnTo.mock.lastCall).toEqual([kitchen.id])
+  const windows = Promise.withResolvers<void>()
+  startOrvelleSession.mockReturnValueOnce(windows.promise)
   reachServer()
   await pass(2)
   expect(startOrvelleSession.mock.calls).toMatchObject([
     [{ orvelle: kitchen, userProfile: { onJoin: { muteMicOnJoin: true } } }],
   ])
+  expect(mainMenu.showReturnTo.mock.lastCall).toEqual([kitchen.id])
+  windows.resolve()
+  await pass(0)
   expect(mainMenu.showReturnTo.mock.lastCall).toEqual([null])
   for (let loss = 0; loss < 5; loss++) {
     lose()

@@ -124,7 +124,13 @@ export class ComeBack {
     wait.end()
     if (!start) return this.#giveUp(session)
     this.#returnedAt = performance.now()
-    await sessionWindows.startOrvelleSession(start)
+    // The Main Menu stays until the session window has opened, for seconds on a busy machine.
+    this.#showWait(session.orvelle.id)
+    try {
+      await sessionWindows.startOrvelleSession(start)
+    } finally {
+      this.#showWait(null)
+    }
   }
 
   /** The user's present settings count, and what they have decided for this call. Resolves with nothing if they are missing. */
