@@ -11,6 +11,7 @@ const desktop = { showMessageBox: vi.fn() }
 const mainMenu = { getUserProfile: vi.fn(), getLocalAppSettings: vi.fn(), showReturnTo: vi.fn() }
 const startOrvelleSession = vi.fn()
 const shares = { remoteControlEnabled: true }
+const cloud = { disableRealTimeDatabase: vi.fn(), enableRealTimeDatabase: vi.fn() }
 let power: DelegatingEventEmitter<{ resume: [] }>
 let wait: Scope
 let comeBack: ComeBack
@@ -28,6 +29,7 @@ beforeEach(() => {
   )
   power = new DelegatingEventEmitter()
   comeBack = new ComeBack({
+    cloud,
     desktop,
     power,
     shares,
@@ -58,6 +60,7 @@ test('a lost call comes back muted when its server answers, unless it keeps gett
     [{ orvelle: kitchen, userProfile: { onJoin: { muteMicOnJoin: true } } }],
   ])
   expect(mainMenu.showReturnTo.mock.lastCall).toEqual([kitchen.id])
+  expect(cloud.enableRealTimeDatabase).toHaveBeenCalledAfter(cloud.disableRealTimeDatabase)
   windows.resolve()
   await pass(0)
   expect(mainMenu.showReturnTo.mock.lastCall).toEqual([null])

@@ -2,6 +2,7 @@ import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { type DesktopRemoteService, lastCallBox } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
+import type { Firebase } from '@orvelle/lib-ipc/contracts/firebase.ts'
 import type { Settings } from '@orvelle/lib-ipc/contracts/settings.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { noop } from 'es-toolkit'
@@ -24,6 +25,7 @@ const steadyMs = 60_000
 const unreachable = "We're unable to reach the Orvelle server"
 
 interface ComeBackDeps {
+  cloud: Pick<Firebase, 'disableRealTimeDatabase' | 'enableRealTimeDatabase'>
   desktop: Pick<DesktopRemoteService, 'showMessageBox'>
   power: Emits<{ resume: [] }>
   /** Its service is missing while the window opens anew after a crash. */
@@ -109,7 +111,7 @@ export class ComeBack {
   }
 
   async #returnTo(session: Session, until: number, wait: Scope): Promise<void> {
-    const { sessionWindows } = this.#deps
+    const { cloud, sessionWindows } = this.#deps
     await sessionWindows.untilClosing()
     const findStart = async () => {
       const start = (await canReach(session.configAddress!)) && (await this.#prepareStart(session))
@@ -120,6 +122,12 @@ export class ComeBack {
     const start = await pollUntil(findStart, Infinity, betweenProbesMs).catch((reason: unknown) => {
       logger.info('A lost call stays lost', { reason: String(reason) })
     })
+    if (start) {
+      // An outage can leave the database's connection dead, and its client would take up to a minute to find out.
+      // Meanwhile the room's record would lack the user.
+      await cloud.disableRealTimeDatabase()
+      await cloud.enableRealTimeDatabase()
+    }
     if (wait.hasEnded) return
     wait.end()
     if (!start) return this.#giveUp(session)

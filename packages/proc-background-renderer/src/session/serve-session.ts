@@ -142,7 +142,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     feedback,
     metrics: telemetry.steps,
     terminals,
-    comeBack: new ComeBack({ ...frontend, desktop, power, shares }),
+    comeBack: new ComeBack({ ...frontend, cloud, desktop, power, shares }),
   })
   const localWindows = composeLocalWindows({ reader, shares, native })
   const entry = bridgeEntry({
