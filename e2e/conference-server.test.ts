@@ -140,7 +140,7 @@ test('members talk, get only the videos they want, and the first of them removes
 /** Media links fail after 30 s. After 35 s, members give up their connections, and the application joins anew. */
 const standstillMs = 32_000
 
-test('members see each other again after the server has stood still', async () => {
+test('members learn that the server stands still, and see each other again afterwards', async () => {
   const paused = await startServerProcess()
   onTestFinished(() => paused.end())
   const { join } = openRoom(false, paused)
@@ -148,9 +148,12 @@ test('members see each other again after the server has stood still', async () =
   await expectAllSeen(people)
   process.kill(paused.pid, 'SIGSTOP')
   await sleep(standstillMs)
+  const areInterrupted = () => Promise.all(people.map(({ page }) => page.evaluate(() => member.isInterrupted)))
+  expect(await areInterrupted()).toEqual([true, true])
   process.kill(paused.pid, 'SIGCONT')
   await sleep(3000) // What was under way when it stopped still arrives.
   await expectAllSeen(people)
+  expect(await areInterrupted()).toEqual([false, false])
 })
 
 test('a bad token and a foreign room are refused', async () => {

@@ -7,6 +7,7 @@ const peerConnection = 'modules/RTC/TraceablePeerConnection.js'
 const encodings = 'modules/RTC/TPCUtils.js'
 const localTrack = 'modules/RTC/JitsiLocalTrack.js'
 const iceFailure = 'modules/connectivity/IceFailedHandling.js'
+const quality = 'modules/connectivity/ConnectionQuality.js'
 
 /** How long the former route still carries speech after a switch, so that the listener can take up the new one. */
 const routeOverlapMs = 1500
@@ -96,6 +97,27 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       file: codecSelection,
       find: 'return window.RTCRtpReceiver\n',
       replace: 'return !window.RTCRtpReceiver || window.RTCRtpReceiver\n',
+    },
+  ],
+  // Where nothing arrives, no loss is counted. A direct connection alone may have failed at its other end.
+  'the statistics tell at once when the network is gone, and keep the last figures': [
+    {
+      file: quality,
+      find: '        conference.on(ConferenceEvents.CONNECTION_INTERRUPTED, () => {\n',
+      replace: `        conference.room.addListener(XMPPEvents.default.ICE_CONNECTION_STATE_CHANGED, () => {
+            const sessions = conference._getMediaSessions();
+            const isInterrupted = sessions.length > 0 && sessions.every(({ wasConnected, peerconnection }) =>
+                wasConnected && ['disconnected', 'failed'].includes(peerconnection.getConnectionState()));
+            if (isInterrupted === Boolean(this._localStats.isInterrupted)) return;
+            this._localStats.isInterrupted = isInterrupted;
+            this.eventEmitter.emit(ConnectionQualityEvents.LOCAL_STATS_UPDATED, this._localStats);
+        });
+        conference.on(ConferenceEvents.CONNECTION_INTERRUPTED, () => {\n`,
+    },
+    {
+      file: quality,
+      find: '    _updateLocalStats(tpc, data) {\n',
+      replace: '    _updateLocalStats(tpc, data) {\n        if (this._localStats.isInterrupted) return;\n',
     },
   ],
   'a session begins with the preferred codec instead of a second negotiation': [

@@ -94,6 +94,8 @@ export interface LocalConferenceStatistics extends ConferenceStatistics {
   /** Kilobits per second available. */
   bandwidth: { total: number; download: number; upload: number }
   bridgeCount?: number
+  /** Nothing has arrived for seconds; the other figures are from before. */
+  isInterrupted?: boolean
   transport: {
     p2p: boolean
     type?: string

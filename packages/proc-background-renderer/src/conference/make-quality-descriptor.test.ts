@@ -27,6 +27,7 @@ test.each([
   ['loss at the good bound', perfect, loss(38), 'good', 100],
   ['loss above the good bound', perfect, loss(38.5), 'bad', 100],
   ['nothing arrives from the bridge', { ...perfect, transport: [] }, perfect, 'unavailable', 100],
+  ['nothing arrives any more', { ...roundTrip(), isInterrupted: true }, perfect, 'bad', 100],
   ['poor connections', quality(0), quality(40), 'excellent', 86],
 ])('%s', (_name, av, capturer, level, score) => {
   const { overall } = makeQualityDescriptor(qualityThresholds, { av, capturer }, {})

@@ -21,7 +21,7 @@ export function makeQualityDescriptor(
 ): CallQualityDescriptor {
   const losses = [av, capturer].map((statistics) => ratePacketLoss(thresholds, statistics))
   const { rtt } = thresholds.network
-  const roundTrips = [rateRoundTrip(rtt.av, av.jvbRTT), rateRoundTrip(rtt.capturer, capturer.jvbRTT)]
+  const roundTrips = [rateRoundTrip(rtt.av, av), rateRoundTrip(rtt.capturer, capturer)]
   const performanceScore = calculatePerformanceScore(timing)
   const score =
     performanceScore * weights.performance +
@@ -60,17 +60,22 @@ const ratePerformance = (score: number): Part => ({
   reasons: ['Total usage'],
 })
 
-/** Where nothing arrives, nothing is lost either. */
 function ratePacketLoss(
   { network }: QualityThresholds,
-  { packetLoss: { total }, transport }: MeasuredStatistics,
+  { packetLoss: { total }, transport, isInterrupted }: MeasuredStatistics,
 ): Part {
+  if (isInterrupted) return { level: 'bad', reasons: ['Packet loss'] }
+  // Where nothing has ever arrived, nothing is lost either.
   if (transport.length === 0) return { level: 'unavailable', reasons: [] }
   const { excellent, bad } = network.packetLoss
   return { level: total <= excellent ? 'excellent' : total <= bad ? 'good' : 'bad', reasons: ['Packet loss'] }
 }
 
-function rateRoundTrip(bounds: { excellent: number; good: number }, rtt?: number): Part {
+function rateRoundTrip(
+  bounds: { excellent: number; good: number },
+  { jvbRTT: rtt, isInterrupted }: MeasuredStatistics,
+): Part {
+  if (isInterrupted) return { level: 'bad', reasons: ['RTT'] }
   if (rtt === undefined) return { level: 'unavailable', reasons: [] }
   if (rtt > bounds.good) return { level: 'bad', reasons: ['RTT'] }
   return { level: rtt < bounds.excellent ? 'excellent' : 'good', reasons: [] }
