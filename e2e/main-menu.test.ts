@@ -4,6 +4,7 @@ import {
   CREATE_SHEET_SUBMIT_BUTTON_ID,
   JOIN_SHEET_INPUT_ID,
   LEAVE_ID,
+  MAIN_MENU_SETTINGS_BUTTON_ID,
   ORVELLES_FILTER_INPUT_ID,
 } from '@orvelle/lib-components/element-ids.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
@@ -110,7 +111,13 @@ test('rooms are created, changed, found and left, and outlast a lost cloud, a re
   await ann.shows('No matches found.')
   await ann.click('Clear search')
 
+  // Before a sign-out could lose a change, the user is asked. Enter means "Cancel".
   await ann.withoutCloud(async () => {
+    await ann.clickIn(ann.room('Kitchen'), 'Unfavorite')
+    await input.click(mainMenu.locator(`#${MAIN_MENU_SETTINGS_BUTTON_ID}`))
+    await input.click(mainMenu.getByRole('menuitem', { name: 'Sign Out' }))
+    await input.dismiss("Your last changes aren't saved yet")
+    await ann.clickIn(ann.room('Kitchen'), 'Favorite')
     await ann.choose('Design Review', 'Leave')
     await ann.click('Leave')
     await ann.input.dismiss('Cannot delete Orvelle')

@@ -5,7 +5,11 @@ const logger = rootLogger.namespace('setup')
 /** After an outage, the cloud client takes some seconds to try again. */
 const saveLimitMs = 3000
 
-/** For a sign-out or a quit, which lose what the cloud doesn't have yet: it is in memory only. Never rejects. */
-export async function saveChanges(waitForPendingWrites: () => Promise<void>): Promise<void> {
-  await logger.warnIfFails("Some changes haven't reached the cloud", withTimeout(waitForPendingWrites(), saveLimitMs))
+/**
+ * For a sign-out or a quit, which lose what the cloud doesn't have yet: it is in memory only. Returns whether the cloud
+ * has everything now, and never rejects.
+ */
+export async function saveChanges(waitForPendingWrites: () => Promise<void>): Promise<boolean> {
+  const saved = withTimeout(waitForPendingWrites(), saveLimitMs).then(() => true)
+  return (await logger.warnIfFails("Some changes haven't reached the cloud", saved)) ?? false
 }

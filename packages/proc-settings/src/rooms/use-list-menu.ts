@@ -66,7 +66,7 @@ export function useListMenu({ copyLink, askToLeave }: RoomCommands) {
     ]
     if (!useSession().activeOrvelle) {
       entries.push(
-        entry('Sign Out', PROFILE_MENU_OPEN_SIGN_OUT_BUTTON_ID, () => useSubscriptions().signUserOut()),
+        entry('Sign Out', PROFILE_MENU_OPEN_SIGN_OUT_BUTTON_ID, () => useSubscriptions().askToSignOut()),
         entry('Product Tour', undefined, () => useWelcome().startProductTour()),
         { ...entry('Quit', PROFILE_MENU_OPEN_QUIT_BUTTON_ID, () => navigation.quitApp()), warn: true },
       )

@@ -61,6 +61,11 @@ export const useSubscriptions = defineStore('subscriptions', {
       } else if (action === 'leave-session') await useSession().leaveSession(leaveLimitMs)
     },
 
+    /** For the user's own click: they may want to stay until their changes are saved. */
+    async askToSignOut() {
+      if (!(await auth().hasUnsavedChanges()) || (await agreesToLoseChanges())) await this.signUserOut()
+    },
+
     /** No failure of the clean-up keeps the user signed in. */
     async signUserOut() {
       await useSession().leaveSession(leaveLimitMs)
@@ -115,6 +120,15 @@ function followRooms(scope: Scope): Promise<void> {
       resolve()
     })
   })
+}
+
+async function agreesToLoseChanges(): Promise<boolean> {
+  const title = "Your last changes aren't saved yet"
+  const message = "We're unable to reach the Orvelle server. If you sign out now, your changes can be lost."
+  const cancel = 1
+  const options = { buttons: ['Sign Out', 'Cancel'], defaultId: cancel, cancelId: cancel }
+  const { response } = await desktop.showMessageBox({ type: 'question', title, message, ...options }, 'sign-out')
+  return response !== cancel
 }
 
 async function unsubscribeFromCloud(): Promise<void> {

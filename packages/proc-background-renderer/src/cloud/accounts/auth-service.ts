@@ -160,6 +160,10 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     }
   }
 
+  async hasUnsavedChanges(): Promise<boolean> {
+    return !(await saveChanges(() => waitForPendingWrites(firestore)))
+  }
+
   async signOut(): Promise<void> {
     notify('the log upload', () => tolvaneClient().unsetUserId())
     tagReports('uid', undefined)
@@ -168,7 +172,6 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     this.#stopManagement?.()
     this.#stopVerification = this.#stopManagement = undefined
     this.#publishProfile(null)
-    await saveChanges(() => waitForPendingWrites(firestore))
     await signOut(auth)
   }
 
