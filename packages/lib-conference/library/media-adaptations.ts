@@ -11,8 +11,8 @@ const quality = 'modules/connectivity/ConnectionQuality.js'
 
 /** How long the former route still carries speech after a switch, so that the listener can take up the new one. */
 const routeOverlapMs = 1500
-/** How long a direct connection then stays open, because Chromium turns its last picture black when it closes. */
-const lastPictureMs = 6000
+/** The same for cameras. Their first picture over the new route takes seconds on a busy machine. */
+const cameraOverlapMs = 6000
 
 export const mediaAdaptations: Record<string, Edit[]> = {
   'our engines need no shims': [
@@ -218,6 +218,19 @@ export const mediaAdaptations: Record<string, Edit[]> = {
         else this.audioPauseTimer = setTimeout(apply, ${routeOverlapMs});`,
     },
   ],
+  'cameras are sent over the bridge until a direct call has taken over': [
+    {
+      file: encodings,
+      find: '        this.setMediaTransferActive(MediaType.VIDEO, active);',
+      replace: `        const apply = () => {
+            if (this.pc.peerconnection.signalingState === 'closed') return;
+            this.setMediaTransferActive(MediaType.VIDEO, active);
+        };
+        clearTimeout(this.videoPauseTimer);
+        if (active) apply();
+        else this.videoPauseTimer = setTimeout(apply, ${cameraOverlapMs});`,
+    },
+  ],
   'a direct call that a third member joins goes on until the bridge has taken over': [
     {
       file: conference,
@@ -228,10 +241,8 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       file: peerConnection,
       find: 'Closing peerconnection`);\n    this.peerconnection.close();',
       replace: `Closing peerconnection\`);
-    const connection = this.peerconnection;
-    if (!this.closesLate) return connection.close();
-    setTimeout(() => connection.getSenders().forEach(sender => sender.replaceTrack(null)), ${routeOverlapMs});
-    setTimeout(() => connection.close(), ${lastPictureMs});`,
+    if (this.closesLate) setTimeout(() => this.peerconnection.close(), ${cameraOverlapMs});
+    else this.peerconnection.close();`,
     },
   ],
   // A video that began before a direct call is negotiated with the bridge again afterwards.
@@ -246,7 +257,7 @@ export const mediaAdaptations: Record<string, Edit[]> = {
     {
       file: peerConnection,
       find: '            // Avoid configuring the encodings on Chromium/Safari until simulcast is configured\n',
-      replace: `            if (!this.isP2P && !this.videoTransferActive) this.tpcUtils.setVideoTransferActive(false);\n`,
+      replace: `            if (!this.isP2P && !this.videoTransferActive) this.tpcUtils.setMediaTransferActive(MediaType.VIDEO, false);\n`,
     },
   ],
   'the configured bitrates govern the encodings of every codec': [
