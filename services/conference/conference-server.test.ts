@@ -404,18 +404,16 @@ test('a message of countless small values, which takes long to read, reaches nob
 
 test('pictures reach those they are for, and a member who does not read misses some', async () => {
   const server = await start()
-  const members = await Promise.all(
-    ['Ann', 'Bob', 'Carl'].map(async (name) => {
-      const member = await TestMember.join(server.place('kitchen', name), 'kitchen')
-      const pictures = await openChannel(member, '/pictures')
-      const received: string[] = []
-      pictures.on('message', (data: Buffer) => received.push(data.toString('latin1')))
-      await once(pictures, 'open')
-      return { id: member.place.endpointId, pictures, received }
-    }),
-  )
-  const [ann, bob, carl] = members as [(typeof members)[0], (typeof members)[0], (typeof members)[0]]
-  await expect.poll(() => ann.received.toSorted()).toEqual([`${bob.id}\n`, `${carl.id}\n`].toSorted())
+  const enter = async (name: string) => {
+    const member = await TestMember.join(server.place('kitchen', name), 'kitchen')
+    const pictures = await openChannel(member, '/pictures')
+    const received: string[] = []
+    pictures.on('message', (data: Buffer) => received.push(data.toString('latin1')))
+    await once(pictures, 'open')
+    return { id: member.place.endpointId, pictures, received }
+  }
+  const [ann, bob, carl] = [await enter('Ann'), await enter('Bob'), await enter('Carl')]
+  await expect.poll(() => ann.received).toEqual([`${bob.id}\n`, `${carl.id}\n`])
   ann.pictures.send(`${bob.id}\nfor Bob`)
   ann.pictures.send(`${bob.id} ${carl.id}\nfor both`)
   await expect.poll(() => bob.received.slice(-2)).toEqual([`${ann.id}\nfor Bob`, `${ann.id}\nfor both`])
