@@ -19,3 +19,12 @@ const hasName = (error: unknown, name: string): error is Error => isError(error)
 
 export const isJoinError = (error: unknown) => hasName(error, 'JoinError')
 export const isNoSessionError = (error: unknown) => hasName(error, 'NoSessionError')
+
+/** What the user is told of a call that can't be entered. `refusal` is the message of a `JoinError`. */
+export const joinFailureNotice = (refusal?: string) =>
+  refusal
+    ? { title: "You couldn't join the Orvelle", message: refusal }
+    : {
+        title: "We're unable to reach the Orvelle server",
+        message: 'Please check your internet connection and try again. Please contact support if this issue persists.',
+      }

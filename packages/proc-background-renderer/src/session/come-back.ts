@@ -1,9 +1,10 @@
 import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
-import { Scope } from '@orvelle/lib-base/scope.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { type DesktopRemoteService, lastCallBox } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import type { Firebase } from '@orvelle/lib-ipc/contracts/firebase.ts'
 import type { Settings } from '@orvelle/lib-ipc/contracts/settings.ts'
+import { joinFailureNotice } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { noop } from 'es-toolkit'
 import type { SessionStart, SessionWindows } from '../frontend/session-windows.ts'
@@ -21,8 +22,6 @@ const afterFailureMs = 10_000
 /** So often in a row a call comes back that is lost again within a minute. Then it stays lost. */
 const maxShortReturns = 3
 const steadyMs = 60_000
-
-const unreachable = "We're unable to reach the Orvelle server"
 
 interface ComeBackDeps {
   cloud: Pick<Firebase, 'disableRealTimeDatabase' | 'enableRealTimeDatabase'>
@@ -60,9 +59,8 @@ export class ComeBack {
     }
     if (this.#lost?.session.orvelle.id !== id) return this.#giveUp(session)
     this.#lost.session.refusal = session.refusal
-    const pause = new Scope()
     const wait = this.#deps.sessionWindows.expectReturnTo(id, () => pause.end())
-    wait.add(() => pause.end())
+    const pause = wait.child()
     this.#showWait(id)
     wait.add(() => this.#showWait(null))
     if (session.hasJoined) void this.#promiseReturn(name, wait)
@@ -87,17 +85,15 @@ export class ComeBack {
 
   async #promiseReturn(name: string, wait: Scope): Promise<void> {
     const promise = `The connection to "${name}" was lost. It comes back as soon as it can, with your microphone muted.`
-    if (await this.#tell(unreachable, promise, 'Stay out')) wait.end()
+    if (await this.#tell(joinFailureNotice().title, promise, 'Stay out')) wait.end()
   }
 
   async #giveUp(session: Session): Promise<void> {
     if (this.#hasSleptDuring(session)) {
       await this.#tell('The call has ended', `You left "${session.orvelle.name}" when your computer went to sleep.`)
-    } else if (session.refusal) {
-      await this.#tell("You couldn't join the Orvelle", session.refusal)
     } else {
-      const advice = 'Please check your internet connection and try again.'
-      await this.#tell(unreachable, `${advice} Please contact support if this issue persists.`)
+      const { title, message } = joinFailureNotice(session.refusal)
+      await this.#tell(title, message)
     }
   }
 

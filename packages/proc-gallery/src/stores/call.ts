@@ -3,7 +3,7 @@ import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { lastCallBox } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import type { Gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
-import { isJoinError, isNoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
+import { isJoinError, isNoSessionError, joinFailureNotice } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
@@ -33,11 +33,6 @@ const chatDelayMs = 3000
 const slowLeaveMs = 10_000
 const repeatedLeaveMs = 1000
 const sessionsBeforeInviteYourTeam = 3
-
-const unreachable = {
-  title: "We're unable to reach the Orvelle server",
-  message: 'Please check your internet connection and try again. Please contact support if this issue persists.',
-}
 
 const reportRepeatedLeave = debounce(() => reportMessage('Leave called multiple times'), repeatedLeaveMs, {
   edges: ['leading', 'trailing'],
@@ -80,13 +75,12 @@ export const useCall = defineStore('call', {
       // Whoever has ended the session also closes this window, and tells the user if there is a need.
       if (isNoSessionError(error)) return
       useDevices().disableUserDevices()
+      const refusal = isJoinError(error) ? error.message : undefined
       if (request.sessionStartedBy === 'connection-restored') {
         logger.warn('Failed to return to a lost call', { reason: String(error) })
-        const refusal = isJoinError(error) ? error.message : undefined
         return logger.warnIfFails('Failed to wait for the lost call again', session().returnFailed(refusal))
       }
-      const text = isJoinError(error) ? { title: "You couldn't join the Orvelle", message: error.message } : unreachable
-      await desktop().showMessageBox({ type: 'error', ...text, buttons: ['Ok'] }, lastCallBox)
+      await desktop().showMessageBox({ type: 'error', ...joinFailureNotice(refusal), buttons: ['Ok'] }, lastCallBox)
       reportError('unable to join orvelle session', error)
       if (!useStay().scope.hasEnded) logger.warnIfFails('Failed to leave', () => this.leave())
     },
