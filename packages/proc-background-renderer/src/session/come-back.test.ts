@@ -106,6 +106,15 @@ test('a failed return is tried again until five minutes have passed since the lo
   expect(desktop.showMessageBox.mock.lastCall![0].message).toBe('It is full')
 })
 
+test('a join that fails long after a lost call came back is told of at once', async () => {
+  reachServer()
+  lose()
+  await pass(400)
+  lose(openSession(false))
+  await pass(0)
+  expect(desktop.showMessageBox).toHaveBeenCalledTimes(2)
+})
+
 const sleepOverNight = () => {
   vi.setSystemTime(Date.now() + 8 * 3600_000)
   power.emit('resume')

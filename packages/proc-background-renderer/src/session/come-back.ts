@@ -23,6 +23,12 @@ const afterFailureMs = 10_000
 const maxShortReturns = 3
 const steadyMs = 60_000
 
+interface LostCall {
+  session: Session
+  /** How long a return is tried. */
+  until: number
+}
+
 interface ComeBackDeps {
   cloud: Pick<Firebase, 'disableRealTimeDatabase' | 'enableRealTimeDatabase'>
   desktop: Pick<DesktopRemoteService, 'showMessageBox'>
@@ -36,8 +42,8 @@ interface ComeBackDeps {
 /** Tells the user that a call was lost, and takes them back into it as soon as its server answers. */
 export class ComeBack {
   readonly #deps: ComeBackDeps
-  /** The last call that was to come back, and for how long that is tried. */
-  #lost?: { session: Session; until: number }
+  /** The last call that was to come back. */
+  #lost?: LostCall
   #returnedAt = -Infinity
   #shortReturns = 0
   #wokeAt = -Infinity
@@ -57,20 +63,25 @@ export class ComeBack {
     if (session.hasJoined) {
       this.#lost = this.#mayReturnTo(session) ? { session, until: performance.now() + longestWaitMs } : undefined
     }
-    if (this.#lost?.session.orvelle.id !== id) return this.#giveUp(session)
-    this.#lost.session.refusal = session.refusal
+    const lost = this.#lost
+    if (lost?.session.orvelle.id !== id || this.#isTooLate(lost)) return this.#giveUp(session)
+    lost.session.refusal = session.refusal
     const wait = this.#deps.sessionWindows.expectReturnTo(id, () => pause.end())
     const pause = wait.child()
     this.#showWait(id)
     wait.add(() => this.#showWait(null))
     if (session.hasJoined) void this.#promiseReturn(name, wait)
     else await pause.sleep(afterFailureMs).catch(noop)
-    await this.#returnTo(this.#lost.session, this.#lost.until, wait)
+    await this.#returnTo(lost, wait)
   }
 
   #mayReturnTo(session: Session): boolean {
     this.#shortReturns = performance.now() - this.#returnedAt > steadyMs ? 0 : this.#shortReturns + 1
     return !this.#hasSleptDuring(session) && this.#shortReturns < maxShortReturns
+  }
+
+  #isTooLate({ session, until }: LostCall): boolean {
+    return performance.now() > until || this.#hasSleptDuring(session)
   }
 
   /** A clock that is set runs ahead as well, but then the machine hasn't woken. */
@@ -106,13 +117,14 @@ export class ComeBack {
     return answer?.response === 1
   }
 
-  async #returnTo(session: Session, until: number, wait: Scope): Promise<void> {
+  async #returnTo(lost: LostCall, wait: Scope): Promise<void> {
+    const { session } = lost
     const { cloud, sessionWindows } = this.#deps
     await sessionWindows.untilClosing()
     const findStart = async () => {
       const start = (await canReach(session.configAddress!)) && (await this.#prepareStart(session))
       wait.signal.throwIfAborted()
-      if (performance.now() > until || this.#hasSleptDuring(session)) throw new Error('It is too late')
+      if (this.#isTooLate(lost)) throw new Error('It is too late')
       return start
     }
     const start = await pollUntil(findStart, Infinity, betweenProbesMs).catch((reason: unknown) => {
