@@ -1,5 +1,5 @@
 import { UnhurriedSender } from '@orvelle/lib-base/unhurried-sender.ts'
-import { canScroll } from '@orvelle/native/pictures/exact-picture.ts'
+import { scrollSupport } from '@orvelle/native/pictures/exact-picture.ts'
 import { logNative } from '@orvelle/native/native-log.ts'
 import { WebSocket } from 'ws'
 
@@ -22,7 +22,7 @@ export class PictureRelay {
   static current: PictureRelay | undefined
 
   readonly #others: () => string[]
-  /** The members who show our pictures, each with what it has asked for: `canScroll` unless it can't. */
+  /** The members who show our pictures, each with what it has asked for: `scrollSupport` unless it has none. */
   readonly #viewers = new Map<string, number>()
   /** The members whose pictures we show. */
   readonly #watched = new Map<string, PictureListener>()
@@ -106,7 +106,7 @@ export class PictureRelay {
   /** For a whole picture. */
   #ask(sharer: string): void {
     this.#tellShown(sharer, 0)
-    this.#tellShown(sharer, canScroll)
+    this.#tellShown(sharer, scrollSupport)
   }
 
   #tellShown(sharer: string, takenAt: number): void {
@@ -138,7 +138,7 @@ export class PictureRelay {
     } else if (content.byteLength === lengths.gone) this.#viewers.delete(from)
     else if (content.byteLength === lengths.shown) {
       const said = new Uint32Array(content)[0]!
-      if (said === canScroll || !this.#viewers.has(from)) this.#viewers.set(from, said)
+      if (said === scrollSupport || !this.#viewers.has(from)) this.#viewers.set(from, said)
       this.#onShown?.(from, said)
     } else this.#watched.get(from)?.(content)
   }

@@ -53,7 +53,7 @@ export class DesktopCapture {
     this.#worker.post({ name: 'set receivers', receivers })
   }
 
-  /** The viewer shows the picture that was taken then. It is 0 if it needs a whole one. */
+  /** Takes what the viewer says, as `ExactDelivery.noteShown` describes it. */
   noteShown(viewer: string, takenAt: number): void {
     this.#worker.post({ name: 'note shown', viewer, takenAt })
   }

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { canScroll, type PixelPicture } from '../pictures/exact-picture.ts'
+import { type PixelPicture, scrollSupport } from '../pictures/exact-picture.ts'
 import { PictureUnpacker } from '../rendering/picture-unpacker.ts'
 import { ExactDelivery } from './exact-delivery.ts'
 
@@ -97,7 +97,7 @@ test('a page that scrolls beside a still list costs only its new lines, also whe
     pixels.fill(takenAt, width - 50, width) // A clock above the page.
     return { width, height, pixels, places: [], takenAt }
   }
-  delivery.noteShown('Bob', canScroll)
+  delivery.noteShown('Bob', scrollSupport)
   delivery.noteShown('older', 0)
   for (const [index, line] of [300, 305, 310, 315, 320, 325, 322, 319, 316, 320, 324, 328].entries()) {
     const picture = pageAt(line, index + 1)

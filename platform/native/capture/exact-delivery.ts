@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { canScroll, noScroll, type PixelPicture } from '../pictures/exact-picture.ts'
+import { noScroll, type PixelPicture, scrollSupport } from '../pictures/exact-picture.ts'
 import { joinChanges, type PictureChange, withoutScroll } from './picture-change.ts'
 import { PicturePacker } from './picture-packer.ts'
 
@@ -82,14 +82,14 @@ export class ExactDelivery {
   }
 
   /**
-   * The viewer shows the picture that was taken then. It is 0 if it needs a whole one, and `canScroll` if its application
-   * takes pictures that scroll.
+   * The viewer shows the picture that was taken then. It is 0 if it needs a whole one, and `scrollSupport` if its
+   * application takes pictures that scroll.
    */
   noteShown(name: string, takenAt: number): void {
     if (!this.#receivers.has(name)) return
     const viewer = this.#receivers.get(name)
-    if (!viewer || !takenAt) this.#begin(name, viewer?.canScroll ?? takenAt === canScroll)
-    else if (takenAt === canScroll) viewer.canScroll = true
+    if (!viewer || !takenAt) this.#begin(name, viewer?.canScroll ?? takenAt === scrollSupport)
+    else if (takenAt === scrollSupport) viewer.canScroll = true
     else {
       const shown = viewer.onTheWay.findLast((picture) => picture.takenAt <= takenAt)
       viewer.onTheWay = viewer.onTheWay.filter((picture) => picture.takenAt > takenAt)

@@ -5,7 +5,7 @@ import { isInside, type Place } from './place.ts'
  * Viewers say this in place of a picture's time when they have asked for a whole one. It tells that their application can
  * scroll what it shows. To older sharers it means nothing.
  */
-export const canScroll = 0xffffffff
+export const scrollSupport = 0xffffffff
 
 /** What a member shares at one moment. */
 export interface PixelPicture extends Size {
