@@ -21,7 +21,7 @@ interface Member<Parts> extends Peer {
   /** The capture conference's latest report. `user` keeps the values of the first. */
   report: CallParticipant
   /** Whether a message has come that no part could take. */
-  isMissed: boolean
+  hasLostMessage: boolean
   /** Whether the member publishes a desktop video. It is false for a moment at each switch to or from the bridge. */
   hasDesktopTrack: boolean
 }
@@ -64,7 +64,7 @@ export class Peers<Parts extends FeatureParts = FeatureParts> {
       logger.report('Failed to add a Orvelle for participant', error, { jid })
       scope.end()
     }
-    this.#members.set(jid, { ...channel.peer, channel, parts, report, isMissed: false, hasDesktopTrack: false })
+    this.#members.set(jid, { ...channel.peer, channel, parts, report, hasLostMessage: false, hasDesktopTrack: false })
     // Added last, so the member is off the list by the time its parts end.
     sessionScope.add(() => this.#members.delete(jid))
     logger.info('User joined the call', { uid, jid, remoteUserCount: this.#members.size })
@@ -79,8 +79,8 @@ export class Peers<Parts extends FeatureParts = FeatureParts> {
   logUndelivered(jid: string, messageType: string): void {
     const sender = this.#members.get(jid)
     if (!sender) return
-    if (!sender.isMissed) logger.error('No RWC found for remote user', { jid })
-    sender.isMissed = true
+    if (!sender.hasLostMessage) logger.error('No RWC found for remote user', { jid })
+    sender.hasLostMessage = true
     logger.warn('Cannot route data channel message, no orvelle', { messageType })
   }
 

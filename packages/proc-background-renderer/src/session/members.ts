@@ -36,6 +36,7 @@ export class Members {
     }
   }
 
+  /** Throws outside a session, as the other operations on members do. */
   hasParticipant(jid: string): boolean {
     this.#deps.sessions.require()
     return this.#deps.peers.get(jid) !== undefined

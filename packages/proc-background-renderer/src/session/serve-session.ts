@@ -142,7 +142,14 @@ export function serveSession(surroundings: SessionSurroundings) {
     feedback,
     metrics: telemetry.steps,
     terminals,
-    comeBack: new ComeBack({ ...frontend, cloud, desktop, power, shares }),
+    comeBack: new ComeBack({
+      cloud,
+      desktop,
+      power,
+      shares,
+      mainMenu: frontend.mainMenu,
+      sessionWindows: frontend.sessionWindows,
+    }),
   })
   const localWindows = composeLocalWindows({ reader, shares, native })
   const entry = bridgeEntry({
