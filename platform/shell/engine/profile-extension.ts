@@ -1,4 +1,4 @@
-import { createHash, hash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { cpSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
@@ -28,7 +28,7 @@ export function copyExtensions(profile: string): string {
 
 /** The id that Chromium gives to the extension in this folder. */
 export function extensionId(folder: string): string {
-  const digits = createHash('sha256').update(folder).digest('hex').slice(0, 32)
+  const digits = hash('sha256', folder).slice(0, 32)
   return digits.replace(/./g, (digit) => 'abcdefghijklmnop'[Number.parseInt(digit, 16)]!)
 }
 
