@@ -11,7 +11,7 @@ let checkTimer: number | undefined
 /** Keeps the application current. */
 export const useUpdates = defineStore('updates', {
   state: () => ({
-    /** Downloaded and ready to be installed. */
+    /** The next start has it. */
     readyUpdate: null as AppUpdate | null,
   }),
   actions: {
