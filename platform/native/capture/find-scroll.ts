@@ -1,8 +1,8 @@
 import type { Rectangle } from 'electron'
 import type { PixelPicture } from '../pictures/exact-picture.ts'
 
-/** Enough to tell lines of text apart. */
-const sampledColumn = 4
+/** Every fourth column is enough to tell lines of text apart. */
+const columnStep = 4
 /** A pattern that repeats itself more often tells nothing. */
 const mostPlaces = 8
 
@@ -36,7 +36,7 @@ function edgesIn(pixels: Uint32Array, width: number, area: Rectangle): [row: num
   for (let row = 0; row < area.height; row++) {
     const start = (area.y + row) * width + area.x
     let sum = 0
-    for (let at = start; at < start + area.width; at += sampledColumn) sum = Math.imul(sum ^ pixels[at]!, 0x01000193)
+    for (let at = start; at < start + area.width; at += columnStep) sum = Math.imul(sum ^ pixels[at]!, 0x01000193)
     if (row > 0 && sum !== above) edges.push([row, Math.imul(above, 31) ^ sum])
     above = sum
   }

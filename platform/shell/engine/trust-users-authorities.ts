@@ -6,7 +6,11 @@ import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { findChromium } from './find-chromium.mjs'
 import { homeOf } from './profile-folder.ts'
 
-/** A certificate and what it is trusted for are two records with the same issuer and serial number. */
+/**
+ * A certificate and what it is trusted for are two records with the same issuer and serial number. The store names columns
+ * and values by their numbers in PKCS #11 and NSS: `a0` is the kind of record, `a11` the certificate itself, `a81` its
+ * issuer, `a82` its serial number, and `ace536358` whether it may vouch for servers.
+ */
 const authoritiesForServers = `
   SELECT certificate.a11 AS value FROM nssPublic AS certificate JOIN nssPublic AS trust USING (a81, a82)
   WHERE certificate.a0 = x'00000001' AND trust.a0 = x'ce534353' AND trust.ace536358 = x'ce534352'`
