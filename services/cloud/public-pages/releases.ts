@@ -10,24 +10,28 @@ import { html, type Html } from '../pages/html.ts'
 const filePath = /^\/releases\/(\w[\w.-]*)$/
 const feedSchema = v.object({ file: v.pipe(v.string(), v.regex(/^\w[\w.-]*$/)) })
 
+type Download = Pick<Exchange, 'response' | 'url' | 'clientAddress'>
+
 /** The installer and the updates of the application, if the operator has put them into the folder "releases". */
 export class Releases {
   readonly #folder: string
-  readonly #limits: Limits
+  readonly #limits: Pick<Limits, 'open'>
 
-  constructor(dataFolder: string, limits: Limits) {
+  constructor(dataFolder: string, limits: Pick<Limits, 'open'>) {
     this.#limits = limits
     this.#folder = path.join(dataFolder, 'releases')
   }
 
   /** Serves a file of the folder. Returns false for any other request. */
-  async answer({ response, url, clientAddress }: Exchange): Promise<boolean> {
+  async answer({ response, url, clientAddress }: Download): Promise<boolean> {
     const [, name] = filePath.exec(url.pathname) ?? []
     if (!name) return false
+    // The client may leave while the file is looked for.
+    response.once('close', this.#limits.open('downloads', { address: clientAddress }))
     const file = path.join(this.#folder, name)
     const found = await stat(file).catch(() => undefined)
+    if (response.destroyed) return true
     if (!found?.isFile()) return false
-    response.once('close', this.#limits.open('downloads', { address: clientAddress }))
     const type = /\.(json|md|txt)$/.test(name) ? 'text/plain; charset=utf-8' : 'application/octet-stream'
     response.writeHead(200, {
       'Content-Type': type,
