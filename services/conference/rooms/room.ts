@@ -35,7 +35,6 @@ export class Room {
   readonly #meetingId = randomUUID()
   readonly #members = new Map<string, Member>()
   readonly #texts: Text[] = []
-  #textsLength = 0
   readonly #focus: Focus
 
   constructor(focus: Focus) {
@@ -151,12 +150,9 @@ export class Room {
     const message = element('message', { type: 'groupchat', id: stanza.attrs.id ?? randomUUID() }, content)
     for (const member of this.#members.values()) member.send(message, senderId)
     if (!stanza.getChild('body')) return
-    const { length } = String(message)
-    this.#texts.push({ senderId, message, length, stamp: new Date().toISOString() })
-    this.#textsLength += length
-    while (this.#texts.length > keptTexts || this.#textsLength > keptLength) {
-      this.#textsLength -= this.#texts.shift()!.length
-    }
+    this.#texts.push({ senderId, message, length: String(message).length, stamp: new Date().toISOString() })
+    const lengthOfAll = () => this.#texts.reduce((sum, { length }) => sum + length, 0)
+    while (this.#texts.length > keptTexts || lengthOfAll() > keptLength) this.#texts.shift()
   }
 
   #answer(request: Element, member: Member | undefined): Element {
