@@ -48,8 +48,8 @@ export class RoomServer {
     maxPayload: stanzaLimitBytes,
     handleProtocols: (offered) => (offered.has('xmpp') ? 'xmpp' : false),
   })
-  #hasReportedLateMedia = false
   readonly #channelSockets = new WebSocketServer({ noServer: true, maxPayload: channelLimitBytes })
+  #hasReportedLateMedia = false
 
   constructor({ key, ...options }: RoomServerOptions) {
     this.#key = key

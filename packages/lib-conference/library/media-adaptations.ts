@@ -388,7 +388,7 @@ TraceablePeerConnection.prototype._applySenderVideoConstraints = function (frame
   ],
   'a round trip of 0 ms is one': [
     {
-      file: 'modules/connectivity/ConnectionQuality.js',
+      file: quality,
       find: `            const jvbRTT = data.transport
                 && data.transport.length && data.transport[0].rtt;
             this._localStats.jvbRTT = jvbRTT ? jvbRTT : undefined;`,

@@ -12,6 +12,7 @@ export function chooseMicrophone(
   microphone: Pick<Microphone, 'device' | 'openMicrophone'>,
 ): void {
   room.onJoined(async ({ scope, conference }) => {
+    // The library emits these two only if the conference's options turn its detection of silence on.
     listen(scope, conference, 'conference.no_audio_input', () => void microphone.openMicrophone())
     listen(scope, conference, 'conference.audio_input_state_changed', (hasAudioInput) => {
       if (!hasAudioInput) void microphone.openMicrophone()

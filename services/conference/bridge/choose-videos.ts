@@ -15,7 +15,8 @@ export function chooseVideos(
   { lastN, preferred, heights, defaultHeight }: ReceiverConstraints,
   atMost = Infinity,
 ): Map<string, number> {
-  const ranks = new Map(preferred.map((name, index) => [name, index] as const).reverse()) // The first of two counts.
+  // Of a name that stands there twice, the first place counts.
+  const ranks = new Map(preferred.map((name, index) => [name, index] as const).reverse())
   const rankOf = ({ source, owner }: Video) =>
     Math.min(ranks.get(source) ?? preferred.length, ranks.get(owner) ?? preferred.length)
   const heightOf = ({ source, owner }: Video) => heights.get(source) ?? heights.get(owner) ?? defaultHeight

@@ -8,7 +8,7 @@ import { VoiceGate } from './voice-gate.ts'
 const pictureIntervalMs = 300
 /** About a second of the fastest video, and a minute of a usual one. */
 const recentPackets = 4096
-/** Who misses a packet asks for it within this time. Each small piece can hold a larger block of memory. */
+/** Who misses a packet asks for it within this time. Even a small packet can keep a large block of memory in use. */
 const keptMs = 2000
 /** Several receivers miss the same packet at about the same time. */
 const askAgainAfterMs = 100

@@ -11,7 +11,7 @@ import {
   isMedia,
   isRtcp,
 } from 'werift'
-import { socketOf } from '../bridge/media-socket.ts'
+import { protocolOf } from '../bridge/media-socket.ts'
 import { readRtcp } from '../bridge/rtcp.ts'
 import { extensions, videoFormats, voiceFormat } from '../focus/offer.ts'
 import { TestMember } from './test-member.ts'
@@ -99,7 +99,7 @@ export class RecordedMember {
     }
     await ice.start()
     await transport.start()
-    return new RecordedMember(frames, transport, socketOf(gatherer)!, ssrc, member)
+    return new RecordedMember(frames, transport, protocolOf(gatherer)!.transport, ssrc, member)
   }
 
   private constructor(
