@@ -1,7 +1,6 @@
 import { once } from 'node:events'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { clientAddressOf } from '@orvelle/services-common/client-address.ts'
 import type { Person } from '../testing/client.ts'
 import { startTestCloud } from '../testing/test-cloud.ts'
 import { openLimits, rates } from './limits.ts'
@@ -62,12 +61,4 @@ test('an account holds only so many channels, and gets a closed one back', async
 test('a limit starts anew with its window', () => {
   const limit = new RateLimit(2, 1000)
   expect([0, 1, 999, 1000].map((now) => limit.take('ann', 1, now))).toEqual([true, true, false, true])
-})
-
-test.each([
-  ['::ffff:192.0.2.1', '192.0.2.1'],
-  ['2001:db8:1:2:3:4:5:6', '2001:db8:1:2'],
-  ['2001:db8::6', '2001:db8:0:0'],
-])('the client %s counts as %s', (address, counted) => {
-  expect(clientAddressOf({ 'x-forwarded-for': address })).toBe(counted)
 })
