@@ -25,7 +25,6 @@ export const browserWindowOrvelle = service('browser-window-orvelle', {
   isVisible: call<(id: number) => Promise<boolean>>(),
   isFocused: call<(id: number) => Promise<boolean>>(),
   focus: call<(id: number) => Promise<void>>(),
-  getZoom: call<(id: number) => Promise<number>>(),
   getBounds: call<(id: number) => Promise<Bounds | null>>(),
   setBounds: call<(id: number, bounds: Partial<Bounds>, animate?: boolean) => Promise<void>>(),
   getCursorScreenPoint: call<() => Promise<Point>>(),
@@ -49,6 +48,7 @@ export const browserWindowOrvelle = service('browser-window-orvelle', {
   // The contract has these too, but no other process asks for them.
   isDestroyed: call<(id: number) => Promise<boolean>>(),
   blur: call<(id: number) => Promise<void>>(),
+  getZoom: call<(id: number) => Promise<number>>(),
   centerOnDisplayAtPoint: call<(id: number, point: Point) => Promise<void>>(),
   /** Resolves when the animation has ended. */
   setSizeAnimated:

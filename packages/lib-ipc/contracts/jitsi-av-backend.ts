@@ -23,6 +23,8 @@ export const jitsiAVBackend = service('jitsiAVBackend', {
   breakJvbDataChannel: call<() => Promise<void>>(),
   enableTranscription: call<() => Promise<void>>(),
   disableTranscription: call<() => Promise<void>>(),
+
+  // The contract has it, but no other process asks for it.
   isTranscriptionEnabled: call<() => Promise<boolean>>(),
 })
 export type JitsiAVBackend = Api<typeof jitsiAVBackend>
