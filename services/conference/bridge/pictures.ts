@@ -17,7 +17,7 @@ const [come, gone] = [Buffer.alloc(0), Buffer.alloc(1)]
  */
 export function connectPictures(socket: WebSocket, endpoint: Endpoint, bridge: Bridge, budget: Budget): void {
   const signed = (content: Buffer) => Buffer.concat([Buffer.from(`${endpoint.id}\n`), content])
-  const pictures = new UnhurriedSender(socket)
+  const outgoing = new UnhurriedSender(socket)
   const take = (message: Buffer) => {
     const end = message.indexOf('\n')
     const ids = ` ${message.toString('latin1', 0, end)} ` // A list of a million ids would take too long to split.
@@ -28,17 +28,17 @@ export function connectPictures(socket: WebSocket, endpoint: Endpoint, bridge: B
       const isBehind = pictures && pictures.bufferedAmount + passedOn.length > unreadLimitBytes
       pictures?.send(isBehind ? signed(come) : passedOn)
     }
-    guard.charge(messageCost * receivers.length)
+    incoming.charge(messageCost * receivers.length)
   }
-  const guard = new GuardedSocket(socket, pictureLimits, take, budget)
+  const incoming = new GuardedSocket(socket, pictureLimits, take, budget)
   const tellOthers = (notice: Buffer) => {
     for (const other of bridge.others(endpoint)) other.pictures?.send(signed(notice))
   }
   endpoint.pictures?.close()
-  endpoint.pictures = pictures
+  endpoint.pictures = outgoing
   tellOthers(come)
   socket.on('close', () => {
-    if (endpoint.pictures !== pictures) return
+    if (endpoint.pictures !== outgoing) return
     endpoint.pictures = undefined
     tellOthers(gone)
   })

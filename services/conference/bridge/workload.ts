@@ -77,8 +77,10 @@ export class Workload {
       const waiting = sender ? this.#others.get(sender)! : this.#voices
       const packet = waiting.shift()
       if (!packet) break
-      if (sender) this.#others.delete(sender)
-      if (sender && waiting.length > 0) this.#others.set(sender, waiting)
+      if (sender) {
+        this.#others.delete(sender) // It is last in the next round.
+        if (waiting.length > 0) this.#others.set(sender, waiting)
+      }
       const waitedMs = now - packet.arrivedAt
       const isLate = waitedMs > toleratedWaitMs && waiting.length < floodPackets
       if (isLate && now > this.#runsSince + longestBurstMs) this.#cut(now)
