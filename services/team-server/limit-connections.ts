@@ -5,8 +5,21 @@ import type { Socket } from 'node:net'
 /** Far more than a team has: its connections are idle only for the seconds between two requests. */
 const maxIdle = 1000
 
+/**
+ * Clients wait for each response. But a busy process may learn that one has gone out only after the client has read it
+ * and asked again.
+ */
+const maxRequestsAtOnce = 2
+
 /** A download that nobody reads holds megabytes of the kernel's memory. */
 const unreadLimitMs = 30_000
+
+interface Connection {
+  /** The one below TLS. */
+  socket: Socket
+  /** Those whose response isn't complete yet, as far as we know. */
+  requests: number
+}
 
 /**
  * Closes the oldest connection without a request when there are too many of them, and each whose client has stopped
@@ -14,33 +27,38 @@ const unreadLimitMs = 30_000
  * the machine's memory or everybody's time.
  */
 export function limitConnections(server: Server, limitMs = unreadLimitMs): void {
-  /** The connections below TLS, by the client's address and port. */
-  const open = new Map<string, Socket>()
+  /** By the client's address and port. */
+  const open = new Map<string, Connection>()
   /** In the order in which they became idle. */
-  const idle = new Set<Socket>()
+  const idle = new Set<Connection>()
 
-  const addIdle = (socket: Socket) => {
-    idle.add(socket)
+  const addIdle = (connection: Connection) => {
+    idle.add(connection)
     const [oldest] = idle
-    if (idle.size > maxIdle) oldest!.destroy()
+    if (idle.size > maxIdle) oldest!.socket.destroy()
   }
   server.on('connection', (socket: Socket) => {
     const client = clientOf(socket)
-    open.set(client, socket)
+    const connection = { socket, requests: 0 }
+    open.set(client, connection)
     socket.on('close', () => {
       open.delete(client)
-      idle.delete(socket)
+      idle.delete(connection)
     })
-    addIdle(socket)
+    addIdle(connection)
   })
   server.on('request', (request: IncomingMessage, response: ServerResponse) => {
-    const socket = open.get(clientOf(request.socket))
-    if (!socket) return
-    // Clients wait for each response. Thousands of requests in a row would each open a connection to a service.
-    if (!idle.delete(socket)) return void request.socket.destroy()
+    const connection = open.get(clientOf(request.socket))
+    if (!connection) return
+    const { socket } = connection
+    // Thousands of requests in a row would each open a connection to a service.
+    if (++connection.requests > maxRequestsAtOnce) return void request.socket.destroy()
+    idle.delete(connection)
     // Only a reset frees what waits in the kernel.
     response.setTimeout(limitMs, () => response.writableLength > 0 && socket.resetAndDestroy())
-    response.on('close', () => socket.destroyed || addIdle(socket))
+    response.on('close', () => {
+      if (--connection.requests === 0 && !socket.destroyed) addIdle(connection)
+    })
   })
   server.on('upgrade', ({ socket }: IncomingMessage) => idle.delete(open.get(clientOf(socket))!))
 }

@@ -85,12 +85,21 @@ test('a client asks again over its connection, but one that does not wait for th
   }
   expect([asked.length, sockets.size]).toEqual([50, 1])
 
-  const hasty = connect({ port, rejectUnauthorized: false }).resume()
-  await once(hasty, 'secureConnect')
-  const ended = once(hasty, 'close')
-  hasty.write('GET /hasty HTTP/1.1\r\nHost: team.test\r\n\r\n'.repeat(300))
-  await ended
-  expect(asked.filter((url) => url === '/hasty').length).toBeLessThan(2)
+  const askAtOnce = async (path: string, times: number) => {
+    const client = connect({ port, rejectUnauthorized: false })
+    onTestFinished(() => void client.destroy())
+    await once(client, 'secureConnect')
+    client.write(`GET ${path} HTTP/1.1\r\nHost: team.test\r\n\r\n`.repeat(times))
+    return client
+  }
+  // This is how it looks to a busy proxy when a client has read a response and asks again.
+  let received = 0
+  const quick = await askAtOnce('/quick', 2)
+  quick.on('data', ({ length }: Buffer) => (received += length))
+  await expect.poll(() => received, { timeout: 5000 }).toBeGreaterThan(400_000)
+
+  await once((await askAtOnce('/hasty', 300)).resume(), 'close')
+  expect(asked.filter((url) => url === '/hasty').length).toBeLessThan(3)
 })
 
 test('a stranger cannot keep others out with connections that ask for nothing', async () => {
