@@ -245,6 +245,16 @@ export const mediaAdaptations: Record<string, Edit[]> = {
     else this.peerconnection.close();`,
     },
   ],
+  // Each change of routes would add listeners, and with them repeat every event of the track once more.
+  'a track of the bridge that returns from a direct call keeps its listeners': [
+    {
+      file: conference,
+      find: '    track.addEventListener(JitsiTrackEvents.TRACK_MUTE_CHANGED, () =>',
+      replace: `    if (track.hasConferenceListeners) return emitter.emit(JitsiConferenceEvents.TRACK_ADDED, track);
+    track.hasConferenceListeners = true;
+    track.addEventListener(JitsiTrackEvents.TRACK_MUTE_CHANGED, () =>`,
+    },
+  ],
   // A video that began before a direct call is negotiated with the bridge again afterwards.
   'a track that returns from a direct call replaces its former self without an error': [
     {

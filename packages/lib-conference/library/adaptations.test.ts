@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { compileFunction } from 'node:vm'
@@ -9,10 +10,20 @@ interface Pings {
   startInterval(address: string): void
 }
 
-/** Loads the library's pings without a page. */
-function loadPings(): new (options: Record<string, unknown>) => Pings {
-  const file = 'modules/xmpp/strophe.ping.js'
+interface Conference {
+  prototype: { onRemoteTrackAdded(track: unknown): void }
+}
+
+/** Loads one file of the library without a page. What `stub` returns stands in for the file's imports. */
+function load<Export>(file: string, stub: (name: string) => unknown): Export {
   const place = createRequire(import.meta.url).resolve(`@lyno/lib-jitsi-meet/dist/${file}`)
+  const exports = {} as { default: Export }
+  const run = compileFunction(adaptLibraryFile(file, readFileSync(place, 'utf8')), ['exports', 'require'])
+  run(exports, (name: string) => stub(name) ?? createRequire(place)(name))
+  return exports.default
+}
+
+function loadPings(): new (options: Record<string, unknown>) => Pings {
   const request = { c: () => request }
   const silent = { info() {}, warn() {}, error() {} }
   const stubs: Record<string, unknown> = {
@@ -20,10 +31,7 @@ function loadPings(): new (options: Record<string, unknown>) => Pings {
     '@jitsi/logger': { getLogger: () => silent },
     '../util/GlobalOnErrorHandler': { callErrorHandler() {} },
   }
-  const exports = {} as { default: ReturnType<typeof loadPings> }
-  const run = compileFunction(adaptLibraryFile(file, readFileSync(place, 'utf8')), ['exports', 'require'])
-  run(exports, (name: string) => stubs[name] ?? createRequire(place)(name))
-  return exports.default
+  return load('modules/xmpp/strophe.ping.js', (name) => stubs[name])
 }
 
 test.each([
@@ -48,4 +56,21 @@ test.each([
   pings.startInterval('server')
   await vi.advanceTimersByTimeAsync(46_000)
   expect(giveUp).toHaveBeenCalledTimes(timesGivenUp)
+})
+
+test('a track that is added again after a direct call reports each change once', () => {
+  const { prototype } = load<Conference>('JitsiConference.js', (name) =>
+    /Jitsi\w+Events$/.test(name) ? undefined : { getLogger() {} },
+  )
+  const eventEmitter = new EventEmitter()
+  const onMute = vi.fn()
+  eventEmitter.on('conference.trackMuteChanged', onMute)
+  const conference = { eventEmitter, isP2PActive: () => false, getParticipantById: () => ({ _tracks: [] }) }
+  const track = Object.assign(new EventEmitter(), {
+    addEventListener: EventEmitter.prototype.on,
+    getParticipantId: () => 'bob',
+  })
+  for (let count = 0; count < 2; count++) prototype.onRemoteTrackAdded.call(conference, track)
+  track.emit('track.trackMuteChanged')
+  expect(onMute).toHaveBeenCalledExactlyOnceWith(track)
 })
