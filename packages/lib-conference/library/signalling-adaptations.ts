@@ -48,6 +48,14 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       replace: '',
     },
   ],
+  // Each conference would add a listener to the main process's one emulated window, and none would ever go.
+  'no conference listens for a login window, which never opens': [
+    {
+      file: 'modules/xmpp/moderator.js',
+      find: "        window.addEventListener('message', listener, false);",
+      replace: '',
+    },
+  ],
   // A server that goes on after a standstill, or a busy page, lets the answer to the last ping come late.
   'a connection is not given up while the server speaks': [
     {
