@@ -14,9 +14,8 @@ import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-
 import { ReflexiveWindowClient } from '@orvelle/lib-ipc/contracts/reflexive-window-client.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
-import { waitForPendingWrites } from 'firebase/firestore'
 import { app, creation, desktop, menu, screen } from './clients.ts'
-import { auth, firestore } from './cloud/firebase-app.ts'
+import { auth, sendPendingWrites } from './cloud/firebase-app.ts'
 import { startCloudServices } from './cloud/start-cloud-services.ts'
 import { JitsiBackendFacade } from './conference/jitsi-backend-facade.ts'
 import { WebSocketProxyFactory } from './conference/websocket-proxy-factory.ts'
@@ -77,7 +76,7 @@ export async function startBackground(logIntake: TolvaneService): Promise<void> 
 
   app.once('before-quit', () => {
     sessions.current?.end()
-    void quitApplication(frontend.mainMenu, conferences, () => waitForPendingWrites(firestore))
+    void quitApplication(frontend.mainMenu, conferences, sendPendingWrites)
   })
   registerProxy(
     frontendController,

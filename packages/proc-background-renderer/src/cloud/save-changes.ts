@@ -2,7 +2,7 @@ import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 
 const logger = rootLogger.namespace('setup')
-/** After an outage, the cloud client takes some seconds to try again. */
+/** A slow connection may need it. Without one, nobody wants to wait for longer. */
 const saveLimitMs = 3000
 
 /**

@@ -24,9 +24,9 @@ import {
   signOut,
   type User,
 } from 'firebase/auth'
-import { disableNetwork, enableNetwork, Timestamp, type Unsubscribe, waitForPendingWrites } from 'firebase/firestore'
+import { Timestamp, type Unsubscribe } from 'firebase/firestore'
 import type { RemoteConfigService } from '../configuration/remote-config-service.ts'
-import { auth, firestore } from '../firebase-app.ts'
+import { auth, endFirestorePause, sendPendingWrites } from '../firebase-app.ts'
 import { saveChanges } from '../save-changes.ts'
 import { followEmailVerification } from './email-verification.ts'
 import { ExternalSignIn } from './external-sign-in.ts'
@@ -79,9 +79,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
     try {
       return this.#publishProfile(auth.currentUser && (await ensureUserProfile(auth.currentUser)))
     } catch (error) {
-      // After failures the SDK pauses for up to a minute. This ends the pause, for the caller's next try.
-      await disableNetwork(firestore)
-      await enableNetwork(firestore)
+      await endFirestorePause() // for the caller's next try
       throw error
     }
   }
@@ -161,7 +159,7 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
   }
 
   async hasUnsavedChanges(): Promise<boolean> {
-    return !(await saveChanges(() => waitForPendingWrites(firestore)))
+    return !(await saveChanges(sendPendingWrites))
   }
 
   async signOut(): Promise<void> {
