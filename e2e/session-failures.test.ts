@@ -197,6 +197,8 @@ test('without the cloud a call goes on and can be left, and who stays is back in
     await expectPerceived(ann, ['Bob'])
     await bob.leave()
     await expectBackInMainMenu(bob)
+    // A sign-out would ask about changes, but the user has made none.
+    expect(await bob.person.do(() => services.auth.hasUnsavedChanges())).toBe(false)
   } finally {
     signalServer(team.office.cloudPort, 'SIGKILL') // The applications start it again.
   }

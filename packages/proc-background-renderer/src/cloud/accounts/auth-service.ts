@@ -24,10 +24,12 @@ import {
   signOut,
   type User,
 } from 'firebase/auth'
-import { Timestamp, type Unsubscribe } from 'firebase/firestore'
+import { documentId, getDocsFromCache, query, Timestamp, type Unsubscribe, where } from 'firebase/firestore'
 import type { RemoteConfigService } from '../configuration/remote-config-service.ts'
 import { auth, endFirestorePause, sendPendingWrites } from '../firebase-app.ts'
+import { roomsOf } from '../rooms/room-records.ts'
 import { saveChanges } from '../save-changes.ts'
+import { collectionAt } from '../stored.ts'
 import { followEmailVerification } from './email-verification.ts'
 import { ExternalSignIn } from './external-sign-in.ts'
 import { loginMethodAmong } from './login-method.ts'
@@ -159,6 +161,8 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
   }
 
   async hasUnsavedChanges(): Promise<boolean> {
+    const user = auth.currentUser
+    if (!user || !(await hasPendingChanges(user))) return false
     return !(await saveChanges(sendPendingWrites))
   }
 
@@ -216,6 +220,13 @@ async function ensureUserProfile(user: User, known: Partial<UserProfile> = {}): 
   if (user.email) forgetSignUpName(user.email)
   notify('analytics', () => analyticsClient().alias(profile))
   return profile
+}
+
+/** The records that the application keeps for itself don't count, such as that of a call that was left in an outage. */
+async function hasPendingChanges(user: User): Promise<boolean> {
+  const profile = query(collectionAt('users'), where(documentId(), '==', user.uid))
+  const results = await Promise.all([profile, roomsOf(user)].map((records) => getDocsFromCache(records)))
+  return results.some(({ metadata }) => metadata.hasPendingWrites)
 }
 
 const hasCode = (error: unknown, code: string) => error instanceof FirebaseError && error.code === code
