@@ -161,9 +161,8 @@ export class AuthService extends DelegatingEventEmitter<Events> implements Hoste
   }
 
   async hasUnsavedChanges(): Promise<boolean> {
-    const user = auth.currentUser
-    if (!user || !(await hasPendingChanges(user))) return false
-    return !(await saveChanges(sendPendingWrites))
+    const isSaved = await saveChanges(sendPendingWrites)
+    return !isSaved && auth.currentUser !== null && hasPendingChanges(auth.currentUser)
   }
 
   async signOut(): Promise<void> {
