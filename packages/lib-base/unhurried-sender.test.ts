@@ -21,7 +21,8 @@ function openLink(bitsPerSecond: number, wayMs: number) {
       message = Buffer.alloc(0)
       setTimeout(() => messages.push(whole), freeAt + wayMs - now)
     },
-    ping: (data) => void setTimeout(() => onPong(Buffer.from(data)), freeAt + 2 * wayMs - performance.now()),
+    ping: (data) =>
+      void setTimeout(() => onPong(Buffer.from(data)), Math.max(0, freeAt - performance.now()) + 2 * wayMs),
     close: () => {},
     on: (_event, listener) => (onPong = listener),
   })
@@ -29,23 +30,24 @@ function openLink(bitsPerSecond: number, wayMs: number) {
 }
 
 test.each([
-  ['a narrow link', { bitsPerSecond: 500_000, wayMs: 40, messageBytes: 20_000, limitMs: 450, waitMs: 120 }],
-  ['an uplink', { bitsPerSecond: 2_000_000, wayMs: 20, messageBytes: 100_000, limitMs: 450, waitMs: 120 }],
+  ['a narrow link', { bitsPerSecond: 500_000, wayMs: 40, pageBytes: 20_000, limitMs: 500, waitMs: 60 }],
+  ['an uplink', { bitsPerSecond: 2_000_000, wayMs: 20, pageBytes: 100_000, limitMs: 450, waitMs: 90 }],
   [
     'a fast link over a long way',
-    { bitsPerSecond: 100_000_000, wayMs: 80, messageBytes: 400_000, limitMs: 200, waitMs: 40 },
+    { bitsPerSecond: 100_000_000, wayMs: 80, pageBytes: 400_000, limitMs: 200, waitMs: 40 },
   ],
-])('large messages soon arrive whole over %s, and little waits for it', (_link, expected) => {
+])('a page soon arrives whole over %s, also after small pictures, and little waits for it', (_link, expected) => {
   const { sender, waitsMs, messages } = openLink(expected.bitsPerSecond, expected.wayMs)
-  const message = Uint8Array.from({ length: expected.messageBytes }, (_, index) => index % 251)
-  const times = Array.from({ length: 10 }, (_, index) => {
+  const [picture, page] = [3000, expected.pageBytes].map((length) => Uint8Array.from({ length }, (_, at) => at % 251))
+  const sent = [...Array(4).fill(page!), ...Array(20).fill(picture!), page!]
+  const times = sent.map((message, index) => {
     if (index === 3) waitsMs.length = 0 // By now it knows the link.
     const sentAt = performance.now()
     sender.send(message)
     while (messages.length === index) vi.advanceTimersToNextTimer()
     return performance.now() - sentAt
   })
-  expect(messages.every((arrived) => arrived.equals(message))).toBe(true)
+  expect(messages.every((arrived, index) => arrived.equals(sent[index]!))).toBe(true)
   expect(Math.max(...times.slice(3))).toBeLessThan(expected.limitMs)
   expect(Math.max(...waitsMs)).toBeLessThan(expected.waitMs)
 })

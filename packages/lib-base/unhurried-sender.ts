@@ -8,7 +8,7 @@ interface Socket {
 }
 
 /** So long a voice that shares the link may wait behind our messages, or on a very narrow one behind two parts. */
-const toleratedQueueMs = 60
+const toleratedQueueMs = 40
 const leastPartBytes = 2800
 /** An answer or a notice. Asking how long it takes would cost more than the message. */
 const smallBytes = 200
@@ -74,7 +74,7 @@ export class UnhurriedSender {
   }
 
   #noteAnswer(): void {
-    const isFull = this.#bytesOnTheWay >= this.#allowedBytes / 2
+    const isFull = this.#bytesOnTheWay >= this.#allowedBytes // Small pictures tell nothing about a page.
     const part = this.#onTheWay.shift()
     if (!part) return
     const now = performance.now()
