@@ -85,6 +85,8 @@ export class Downlink {
     const delivery = this.#deliveries.noteArrivals(arrivals, now)
     if (!delivery || !isCongested(delivery)) return
     this.#limit = loweredLimit(this.#limit, delivery)
+    // What waits on the way goes first, or the queue would last for seconds.
+    this.#freeAt = Math.max(this.#freeAt, now + delivery.queueMs)
     // Others hardly leave us less than a tenth. If the link carries far more, it was only a hiccup.
     this.#congestedRate = this.#probedRate < 10 * delivery.rate ? this.#probedRate : 0
     this.#probe.noteFailure(now)

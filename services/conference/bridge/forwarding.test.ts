@@ -117,7 +117,16 @@ test.each([0.5, 0.7])('video leaves the queue of a narrow link short, of which o
   got.length = 0
   play(40)
   const waits = got.map(({ waitedMs }) => waitedMs).sort((a, b) => a - b)
-  expect(waits[Math.floor(0.9 * waits.length)]).toBeLessThan(200)
+  expect(waits[Math.floor(0.9 * waits.length)]).toBeLessThan(150)
+})
+
+test('the queue of a link that has become narrow drains soon', () => {
+  const { addReceiver, play } = openBridge()
+  const { link } = addReceiver(10_000_000)
+  play(10)
+  Object.assign(link, { bitsPerSecond: 600_000, othersShare: 0.5 })
+  play(4)
+  expect(link.freeAt - performance.now()).toBeLessThan(100)
 })
 
 test('losses lower the limit, but not while the receiver negotiates a new stream', () => {
