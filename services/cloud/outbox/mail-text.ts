@@ -1,8 +1,10 @@
 import type { Mail, MailTemplate } from '../backend/records.ts'
 
 const longestName = 60
+/** Others could pass for the dots and slashes of a web address, turn the writing, or be decoded by mail programs. */
+const strangeInNames = /[^\p{L}\p{M}\p{N}\s!&'’(),.-]+/gu
 /** Mail programs make a link of "evil.example" alone. */
-const webAddress = /\/|\.\p{L}{2}/u
+const webAddress = /\.(\p{N}|\p{L}[\p{L}\p{M}])/u
 
 export interface MailText {
   subject: string
@@ -21,11 +23,11 @@ const texts: Record<MailTemplate, (mail: Mail, origin: string) => MailText> = {
   email_invite: ({ template, inviteID, sender }, origin) => {
     const { inviteLink = '', inviterName } = template.data
     // The sender wrote `inviteLink`, which could lead anywhere. Only the room's name is taken from it.
-    const room = /^\w+:\/\/[^/]+\/([\w!%.~-]+)\//.exec(inviteLink)?.[1] ?? '-'
+    const room = /^\w+:\/\/[^/]+\/([A-Za-z0-9!.-]+)\//.exec(inviteLink)?.[1]
     return {
       subject: `${describeInviter(inviterName, sender)} invites you to an Orvelle`,
       text: 'In Orvelle, teams talk, share windows and work in them together. The link leads to the room.',
-      link: `${origin}/${room}/${inviteID}`,
+      link: `${origin}/${plainName(room).replace(/^\.{0,2}$/, '-')}/${inviteID}`,
       action: 'Open the invitation',
     }
   },
@@ -49,9 +51,16 @@ const texts: Record<MailTemplate, (mail: Mail, origin: string) => MailText> = {
   }),
 }
 
-/** Users choose their names, so a name must not carry a message or a web address into a stranger's mailbox. */
-function describeInviter(name = '', address = 'Someone'): string {
-  const plainName = name.replace(/\s+/g, ' ').trim()
-  if (!plainName || plainName === address || webAddress.test(plainName)) return address
-  return `${plainName.slice(0, longestName)} (${address})`
+function describeInviter(name: string | undefined, address = 'Someone'): string {
+  const shownName = plainName(name)
+  return shownName ? `${shownName} (${address})` : address
+}
+
+/**
+ * Users choose their names and those of their rooms, so a name must not carry a message or a web address into a
+ * stranger's mailbox. One that tries is left out.
+ */
+function plainName(name = ''): string {
+  const plain = name.normalize('NFKC').replace(strangeInNames, '').replace(/\s+/g, ' ').trim()
+  return webAddress.test(plain) ? '' : [...plain].slice(0, longestName).join('')
 }
