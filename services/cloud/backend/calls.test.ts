@@ -46,6 +46,26 @@ test('a call rings no longer than usual after the clock was set back', () => {
   expect(statusForBob()).toEqual([])
 })
 
+test('a caller has a minute to confirm an accepted call, and does not keep it listed by writing it again', () => {
+  const calls = new Calls(
+    documents,
+    () => false,
+    () => undefined,
+  )
+  const later = { ...made, id: randomUUID() }
+  for (const room of [made, later]) {
+    placeCall(room)
+    documents.patch(`calls2/${room.id}`, { users: { bob: { status: 'accepted' } } })
+  }
+  documents.patch(`calls2/${made.id}`, { status: 'accepted' })
+  vi.advanceTimersByTime(50_000)
+  expect(calls.of('bob').incoming).toHaveLength(2)
+  documents.patch(`calls2/${made.id}`, { modifiedAt: 1 })
+  vi.advanceTimersByTime(11_000)
+  expect(calls.of('bob').incoming).toEqual([])
+  expect(documents.get(`calls2/${later.id}`)?.data.status).toBe('user-cancelled')
+})
+
 test('an expired call deletes the empty room that was created for it, but no other room that it names', () => {
   const kitchen = { ...made, id: randomUUID(), creator: 'bob', ephemeral: false }
   for (const room of [made, kitchen]) placeCall(room)

@@ -23,17 +23,15 @@ interface Phase {
 
 /** Only the server's clock counts: of the caller's times it takes no more than how long the call is to ring. */
 function phaseOf(call: Call, { createTime, updateTime }: StoredDocument, now: number): Phase {
+  const ringEndsAt = Date.parse(createTime) + Math.min(call.expiresAt - call.createdAt, longestRingMs)
   if (call.status === 'pending' && Object.values(call.users).some(({ status }) => status === 'pending')) {
-    return {
-      name: 'ringing',
-      endsAt: Date.parse(createTime) + Math.min(call.expiresAt - call.createdAt, longestRingMs),
-    }
+    return { name: 'ringing', endsAt: ringEndsAt }
   }
   const changedAt = Date.parse(updateTime)
-  const isListed = call.status !== 'user-cancelled' && !call.isConnected && changedAt + listedAfterEndMs > now
-  return isListed
-    ? { name: 'listed', endsAt: changedAt + listedAfterEndMs }
-    : { name: 'over', endsAt: changedAt + forgetAfterMs }
+  // Its caller could otherwise keep it listed by writing it again and again.
+  const listedUntil = Math.min(changedAt, ringEndsAt) + listedAfterEndMs
+  const isListed = call.status !== 'user-cancelled' && !call.isConnected && listedUntil > now
+  return isListed ? { name: 'listed', endsAt: listedUntil } : { name: 'over', endsAt: changedAt + forgetAfterMs }
 }
 
 /** Marks the call as missed for callees who haven't answered. */
@@ -97,6 +95,8 @@ export class Calls {
     const moveOn = () => {
       this.#phases.delete(path)
       if (name === 'ringing') this.#documents.patch(path, missCall(call, Date.now()))
+      // Confirmed any later, the call would take a callee who has accepted it into its room unawares.
+      else if (name === 'listed' && call.status === 'pending') this.#documents.patch(path, { status: 'user-cancelled' })
       else if (name === 'listed') this.#schedule(document, endsAt)
       else if (this.#isInUse(call.orvelle.id)) moveOnAfter(forgetAfterMs)
       else this.#forget(path, call)

@@ -270,4 +270,7 @@ test('members keep to their own part of what they share', async () => {
   // Both still have the room of the call.
   await expect.poll(annAsBobSees).toMatchObject({ status: 'offline' })
   await expect(placeCall(randomUUID())).rejects.toThrow()
+  await expect(updateDoc(placed, { status: 'accepted' })).rejects.toThrow()
+  await updateDoc(placed, { status: 'user-cancelled' })
+  await expect(updateDoc(placed, { status: 'pending' })).rejects.toThrow()
 })

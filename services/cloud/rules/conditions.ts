@@ -88,11 +88,18 @@ export const placesCall: Condition = (request) => {
 export const inCall: Condition = ({ uid, stored }) =>
   uid !== undefined && (!stored || includes(recordIn(stored, 'orvelle').members, uid))
 
-/** The caller confirms or cancels; a callee changes only their own answer, and accepts only while the call rings. */
+/**
+ * The caller confirms what a callee has accepted, or cancels for good. A callee changes only their own answer, and
+ * accepts only while the call rings.
+ */
 export const changesCall: Condition = (request) => {
   const { uid, stored, written } = request
   if (!inCall(request) || !v.is(callSchema, written)) return false
-  if (stored?.createdBy === uid) return changesOnly(request, ['status', 'modifiedAt'])
+  if (stored?.createdBy === uid) {
+    const isAccepted = Object.values(written.users).some(({ status }) => status === 'accepted')
+    const mayConfirm = written.status === 'accepted' && stored?.status !== 'user-cancelled' && isAccepted
+    return (mayConfirm || written.status === 'user-cancelled') && changesOnly(request, ['status', 'modifiedAt'])
+  }
   const before = recordIn(stored, 'users')
   const isUntouched = (callee: string) => callee === uid || isDeepStrictEqual(written.users[callee], before[callee])
   const answer = written.users[uid!]
