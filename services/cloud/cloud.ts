@@ -122,7 +122,7 @@ export async function startCloud(options: CloudOptions): Promise<RunningCloud> {
   const presence = new Presence(documents, realtime, circle, accounts)
   watchSessions(realtime, circle)
   const stopRemovals = options.conferencePort
-    ? endCallsOfFormerMembers(store, documents, options.conferencePort, conference.key)
+    ? endCallsOfFormerMembers({ store, documents, accounts }, options.conferencePort, conference.key)
     : undefined
   realtime.runAllOnDisconnect()
   const stopForgetting = forgetOldRecords(documents)

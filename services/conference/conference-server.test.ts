@@ -211,8 +211,10 @@ test('who has left a room for good is removed from its calls, and enters them on
   expect(farewell.attrs.from).toBe(`${ann.room}/${bob.place.endpointId}`)
   expect(ann.socket.readyState).toBe(ann.socket.OPEN)
   await expect(TestMember.join(placeOf('Bob', 2), 'kitchen')).rejects.toThrow('403')
-  await TestMember.join(placeOf('Bob', 3), 'kitchen')
+  const back = await TestMember.join(placeOf('Bob', 3), 'kitchen')
   expect(ann.received.some(hasText('Still here'))).toBe(false)
+  await tell({ conferences: undefined, issuedAt: 3 })
+  await back.ended
 })
 
 test('only the moderator removes somebody', async () => {

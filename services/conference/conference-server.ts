@@ -67,7 +67,8 @@ export class ConferenceServer {
   }
 
   /**
-   * The cloud tells who has left a room for good, more than once. It takes a newer token to enter its conferences again.
+   * The cloud tells more than once who has left a room for good or has a new password. It takes a newer token to enter
+   * those conferences again.
    */
   #remove(token = ''): boolean {
     const removal = readRemoval(token, this.#key)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { once } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -10,10 +10,11 @@ import { Store } from '../store/store.ts'
 import { makeFolder } from '../testing/test-cloud.ts'
 import { endCallsOfFormerMembers } from './conferences.ts'
 
-test('the conference server learns of a removal although both services died at that moment', async () => {
+test('the conference server learns of a removal and of a new password although both services died at that moment', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const file = join(makeFolder(), 'cloud.sqlite')
+  const accounts = new EventEmitter<{ 'password-changed': [uid: string] }>()
   const told: unknown[] = []
   let isDying = true
   const server = createServer(({ headers, socket }, response) => {
@@ -26,7 +27,7 @@ test('the conference server learns of a removal although both services died at t
   const start = () => {
     const store = new Store(file)
     const documents = new Documents(store)
-    const stop = endCallsOfFormerMembers(store, documents, (server.address() as AddressInfo).port, 'key')
+    const stop = endCallsOfFormerMembers({ store, documents, accounts }, (server.address() as AddressInfo).port, 'key')
     const end = () => {
       stop()
       store.close()
@@ -40,10 +41,12 @@ test('the conference server learns of a removal although both services died at t
   first.documents.put(`orvelles/${id}`, room)
   const asked = once(server, 'request')
   first.documents.patch(`orvelles/${id}`, { members: ['ann'] })
+  accounts.emit('password-changed', 'ann')
   vi.advanceTimersByTime(10_000)
   await asked
   first.end()
   isDying = false
   onTestFinished(start().end)
-  await expect.poll(() => told[0]).toMatchObject({ userId: 'bob', conferences: [id, `av-${id}`] })
+  const known = [{ userId: 'bob', conferences: [id, `av-${id}`] }, { userId: 'ann' }]
+  await expect.poll(() => told).toEqual(expect.arrayContaining(known.map((one) => expect.objectContaining(one))))
 })

@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events'
 import { SignedTokens } from '../accounts/signed-tokens.ts'
 import type { Documents } from '../documents/documents.ts'
 import type { Store } from '../store/store.ts'
@@ -12,19 +13,30 @@ const graceMs = 10_000
 /** The names of a room's two conferences, in their addresses. */
 export const conferencesOf = (room: string) => ({ capture: room, av: `av-${room}` })
 
-/** Somebody's leave of a room for good. */
+/** Somebody's leave of a room for good, or the end of their sign-ins. */
 type Removal = {
   userId: string
-  conferences: string[]
+  /** Absent for all of them. */
+  conferences?: string[]
   issuedAt: number
 }
 
+interface Sources {
+  store: Store
+  documents: Documents
+  accounts: EventEmitter<{ 'password-changed': [uid: string] }>
+}
+
 /**
- * Tells our own conference server on this port who is no longer a member of a room. It ends their calls and refuses
- * their tokens. Each service can die at any moment, so a removal is stored with the room's change, and repeated until
- * the last of those tokens has run out. Returns the function that stops it.
+ * Tells our own conference server on this port who is no longer a member of a room, and whose sign-ins a new password
+ * has ended. It ends their calls and refuses their tokens. Each service can die at any moment, so a removal is stored
+ * with the change, and repeated until the last of those tokens has run out. Returns the function that stops it.
  */
-export function endCallsOfFormerMembers(store: Store, documents: Documents, port: number, key: string): () => void {
+export function endCallsOfFormerMembers(
+  { store, documents, accounts }: Sources,
+  port: number,
+  key: string,
+): () => void {
   const tokens = new SignedTokens(key)
   const removals = store.map<Removal>('removals')
   let isStopped = false
@@ -48,6 +60,7 @@ export function endCallsOfFormerMembers(store: Store, documents: Documents, port
       }
     }
   })
+  accounts.on('password-changed', (userId) => removals.set(userId, { userId, issuedAt: Date.now() }))
   reportAll()
   const timer = setInterval(reportAll, betweenReportsMs).unref()
   return () => {

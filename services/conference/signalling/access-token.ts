@@ -16,10 +16,10 @@ export interface Access {
   user: { id: string; name: string; avatar: string }
 }
 
-/** Tells that a user may no longer be in these conferences. */
+/** Tells that a user may no longer be in these conferences, or in any. */
 export interface Removal {
   userId: string
-  conferences: string[]
+  conferences: string[] | undefined
   /** Tokens from before this time no longer let the user in. */
   at: number
   /** When the last of those tokens has run out. */
@@ -30,7 +30,7 @@ export interface Removal {
 export const isEndedBy =
   ({ conference, user, issuedAt }: Access) =>
   ({ userId, conferences, at }: Removal): boolean =>
-    userId === user.id && issuedAt <= at && conferences.includes(conference)
+    userId === user.id && issuedAt <= at && (conferences?.includes(conference) ?? true)
 
 /** Verifies a token that the cloud signed with this key for this kind of conference. Returns undefined if invalid. */
 export function readAccessToken(token: string, key: string, kind: ConferenceKind): Access | undefined {
@@ -50,12 +50,13 @@ export function readAccessToken(token: string, key: string, kind: ConferenceKind
   }
 }
 
-/** Reads the cloud's word that somebody has left a room for good. */
+/** Reads the cloud's word that somebody has left a room for good, or has a new password. */
 export function readRemoval(token: string, key: string): Removal | undefined {
   const claims = readClaims(token, key, 'removal')
-  if (!claims || !Array.isArray(claims.conferences)) return undefined
-  const { userId, conferences, issuedAt, expiresAt } = claims
-  return { userId: textOf(userId), conferences: conferences.map(textOf), at: Number(issuedAt), until: expiresAt }
+  if (!claims) return undefined
+  const { userId, issuedAt, expiresAt } = claims
+  const conferences = Array.isArray(claims.conferences) ? claims.conferences.map(textOf) : undefined
+  return { userId: textOf(userId), conferences, at: Number(issuedAt), until: expiresAt }
 }
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
