@@ -210,7 +210,7 @@ test('a stranger who rejects an invitation stays unknown, and the request does n
   expect(cloud.cloud.circle.friendship(ann.uid, bob.uid).status).toBe('not-requested')
 })
 
-test('each device gets its own colour and place in a conference, and refreshes it', async () => {
+test('each device gets its own colour and place in a conference, and refreshes it while its user is a member', async () => {
   const cloud = await startTestCloud()
   const people = (await cloud.people('Ann', 'Bob')) as [Person, Person]
   const { id } = await makeRoom(people)
@@ -225,6 +225,14 @@ test('each device gets its own colour and place in a conference, and refreshes i
     updateDoc(doc(documents, 'session-resources', id), { [`${endpoint}.seen`]: firestore.serverTimestamp() })
   await refresh(people[0], configs[0]!.endpointId)
   await expect(refresh(people[0], configs[1]!.endpointId)).rejects.toThrow('not allowed')
+
+  const [ann, bob] = people
+  const { endpointId, colorId } = configs[1]!
+  await bob.call('removeMemberFromOrvelle', { 'orvelle-id': id }, {})
+  await refresh(bob, endpointId)
+  const next = await ann.call('getVideoServerConfig2', { 'orvelle-id': id })
+  expect(await next.json()).toMatchObject({ colorId })
+  await expect(refresh(bob, endpointId)).rejects.toThrow('not allowed')
 })
 
 test('a room is deleted when its last member leaves', async () => {

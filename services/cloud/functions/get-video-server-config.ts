@@ -16,7 +16,10 @@ export const getVideoServerConfig: CloudFunction = (call, { documents, conferenc
   const path = `session-resources/${room.id}`
   const stored = documents.read(path, endpointsSchema) ?? {}
   const oldest = (Date.now() - endpointLifetimeMs) / 1000
-  const endpoints = Object.fromEntries(Object.entries(stored).filter(([, { seen }]) => seen && seen.seconds > oldest))
+  // A former member's device could refresh its place for good.
+  const isInUse = ({ uid, seen }: (typeof stored)[string]) =>
+    room.members.includes(uid) && seen && seen.seconds > oldest
+  const endpoints = Object.fromEntries(Object.entries(stored).filter(([, endpoint]) => isInUse(endpoint)))
 
   const endpointId = randomBytes(4).toString('hex')
   const colorId = lowestFree(Object.values(endpoints).map((endpoint) => endpoint.colorId))
