@@ -4,16 +4,19 @@ import type { XDisplay } from '../x11/x-display.ts'
 
 const fromPager = 2
 const above = 0
-const windowManagerLimitMs = 1000
+/** A busy window manager may take seconds. Only one that has gone never replies. */
+const windowManagerLimitMs = 10_000
 
 const moves = new SerialTaskQueue()
-/** Those that we have raised since Chromium began to create a window, until `keepCovered` has seen it. */
-const raisedByUs = new Set<number>()
+/** Our requests to raise a window that the window manager may not have handled yet. */
+const pendingRaises = new Set<{ window: number }>()
 
 /** Raises a window to the top of its level. */
 export function raise(x: XDisplay, window: number): void {
-  raisedByUs.add(window)
+  const request = { window }
+  pendingRaises.add(request)
   x.tellWindowManager(window, '_NET_RESTACK_WINDOW', [fromPager, 0, above])
+  void windowManagerCaughtUp(x).then(() => pendingRaises.delete(request))
 }
 
 /**
@@ -41,17 +44,18 @@ export async function keepCovered(
   focusedId: () => number | undefined,
   until: Promise<unknown>,
 ): Promise<void> {
-  raisedByUs.clear()
   const covering = new Set<number>()
   let window: number | undefined
   async function check(): Promise<void> {
+    const raises = [...pendingRaises] // One that has caused this change is handled by the time of the reply.
     const bottomToTop = await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')
     if (window !== focusedId()) covering.clear()
     window = focusedId()
     const index = bottomToTop.indexOf(window ?? 0)
     if (index < 0) return
     const overtaken = bottomToTop.slice(0, index).filter((other) => covering.has(other))
-    if (overtaken.length > 0 && raisedByUs.delete(window!)) for (const other of overtaken) covering.delete(other)
+    const isOurDoing = [...raises, ...pendingRaises].some((request) => request.window === window)
+    if (isOurDoing) for (const other of overtaken) covering.delete(other)
     else for (const other of overtaken) raise(x, other)
     for (const other of bottomToTop.slice(index + 1)) covering.add(other)
   }
