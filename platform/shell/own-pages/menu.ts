@@ -127,15 +127,18 @@ export function showMenu({ lines, point, area }: MenuContent, finish: (commandId
     if (!panels.some((panel) => panel.element.contains(event.target as Node))) finish(null)
   }
   const onBlur = () => finish(null)
+  // The window gets the focus once the menu is drawn. A blur before that belongs to the last menu.
+  const onFocus = () => window.addEventListener('blur', onBlur)
 
   openPanel(lines, null).element.focus()
   document.addEventListener('keydown', onKey)
   document.addEventListener('pointerdown', onPress)
-  window.addEventListener('blur', onBlur)
+  window.addEventListener('focus', onFocus)
   return () => {
     clearTimeout(submenuTimer)
     document.removeEventListener('keydown', onKey)
     document.removeEventListener('pointerdown', onPress)
+    window.removeEventListener('focus', onFocus)
     window.removeEventListener('blur', onBlur)
   }
 }
