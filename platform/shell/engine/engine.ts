@@ -63,12 +63,16 @@ const shownErrorLines = 5
 const lastOutputMs = 500
 /** On a busy machine Chromium takes seconds to save the last changes, such as a sign-in. Only a hung one is killed. */
 const longestCloseMs = 15_000
+/** Its helpers follow it at once, unless the machine is busy. */
+const longestHelpersMs = 5000
 
 /** The browser process that shows the pages. */
 export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   readonly devTools: DevTools
   readonly process: ChildProcess
   readonly #extensionsFolder: string
+  /** Resolves once Chromium's helpers have ended too: all of them keep the pipe of its messages open. */
+  readonly #helpersEnded: Promise<void>
   /** Callbacks for targets that are about to attach: the next window's page, and extensions by name. */
   readonly #expected = new Map<string, (target: Target) => void>()
   readonly #extensions = new Map<string, Promise<Target>>()
@@ -82,6 +86,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     child.stderr!.setEncoding('utf8').on('data', (text: string) => {
       this.#errorOutput = (this.#errorOutput + text).slice(-keptErrorCharacters)
     })
+    this.#helpersEnded = new Promise((resolve) => child.stderr!.once('close', resolve))
     child.once('exit', (code) => {
       this.devTools.end(new Error(`The engine ended with code ${code}`))
       this.emit('ended', code)
@@ -215,14 +220,19 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     return session.evaluate<Value>(expression)
   }
 
-  /** Closes Chromium and waits until it has flushed the pages' data. */
+  /**
+   * Closes Chromium and waits until it has flushed the pages' data and all its processes have ended. One of them holds
+   * the pages' databases, which the next Chromium couldn't open meanwhile.
+   */
   async stop(): Promise<void> {
-    if (this.process.exitCode !== null || this.process.signalCode !== null) return
-    const ended = once(this, 'ended')
-    this.devTools.browser.send('Browser.close').catch(() => {}) // Chromium may exit before it replies.
-    const tooLate = setTimeout(() => this.process.kill('SIGKILL'), longestCloseMs)
-    await ended
-    clearTimeout(tooLate)
+    if (this.process.exitCode === null && this.process.signalCode === null) {
+      const ended = once(this, 'ended')
+      this.devTools.browser.send('Browser.close').catch(() => {}) // Chromium may exit before it replies.
+      const tooLate = setTimeout(() => this.process.kill('SIGKILL'), longestCloseMs)
+      await ended
+      clearTimeout(tooLate)
+    }
+    await Promise.race([this.#helpersEnded, sleep(longestHelpersMs)])
   }
 
   #expect(name: string): Promise<Target> {
