@@ -41,6 +41,19 @@ export function findProcesses(text: string): string[] {
 }
 
 /**
+ * Removes a test's folder, and first ends what still writes there: the Chromium of an application that was killed takes a
+ * while to notice.
+ */
+export async function removeWithProcesses(folder: string): Promise<void> {
+  await until(`the end of what uses ${folder}`, () => {
+    const left = findProcesses(folder).map((line) => Number.parseInt(line, 10))
+    for (const id of left) spawnSync('kill', ['-KILL', String(id)]) // It may have ended by now.
+    return left.length === 0
+  })
+  await rm(folder, { recursive: true, force: true })
+}
+
+/**
  * Saves the logs of all running applications and a picture of each display in `results`, and prints their last lines.
  * Only the first call for a failure counts: a later one would show its clean-up.
  */
@@ -112,7 +125,7 @@ export class Application {
     const application = await Application.launch({ ...options, folder })
     onTestFinished(async () => {
       await application.kill()
-      if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+      if (!options.folder) await removeWithProcesses(folder)
     })
     return application
   }
