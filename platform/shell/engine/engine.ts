@@ -8,6 +8,7 @@ import { pagesOrigin } from '../messages/pages.ts'
 import { DevTools, type DevToolsSession } from './dev-tools.ts'
 import { EngineError, longestStartMs, withinTimeLimit } from './engine-error.ts'
 import { addToProfile, copyExtensions, extensionId } from './profile-extension.ts'
+import { longestCloseMs } from './profile-folder.ts'
 import { engineSwitches } from './switches.ts'
 
 export interface Target {
@@ -61,8 +62,6 @@ const keptErrorCharacters = 4096
 const shownErrorLines = 5
 /** Chromium's last lines can arrive after its exit, and its helpers can keep the pipe open for longer. */
 const lastOutputMs = 500
-/** On a busy machine Chromium takes seconds to save the last changes, such as a sign-in. Only a hung one is killed. */
-const longestCloseMs = 15_000
 /** Its helpers follow it at once, unless the machine is busy. */
 const longestHelpersMs = 5000
 

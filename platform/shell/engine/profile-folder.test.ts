@@ -1,9 +1,10 @@
+import { spawn } from 'node:child_process'
 import { mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir, hostname, tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { findChromium } from './find-chromium.mjs'
-import { profileFolder, removeForeignLock } from './profile-folder.ts'
+import { profileFolder, takeOver } from './profile-folder.ts'
 
 const ownFolder = /^\/data\/engine$/
 const snapFolder = new RegExp(`^${homedir()}/snap/chromium/common/orvelle-\\w+$`)
@@ -32,6 +33,15 @@ test.each([
   const folder = mkdtempSync(path.join(tmpdir(), 'orvelle-profile-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   symlinkSync(owner, path.join(folder, 'SingletonLock'))
-  await removeForeignLock(folder)
+  await takeOver(folder)
   expect(readdirSync(folder)).toEqual(left)
+})
+
+test('a Chromium that is still closing after its main process was killed is waited for', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'orvelle-profile-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const closing = spawn('sh', ['-c', 'sleep 0.5; touch closed; exit', `--user-data-dir=${folder}`], { cwd: folder })
+  symlinkSync(`${hostname()}-${closing.pid}`, path.join(folder, 'SingletonLock'))
+  await takeOver(folder)
+  expect(readdirSync(folder)).toContain('closed')
 })

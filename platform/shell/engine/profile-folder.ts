@@ -1,11 +1,14 @@
 import { createHash } from 'node:crypto'
-import { constants, existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
+import { constants, existsSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { access, mkdir, readlink, rm } from 'node:fs/promises'
 import { homedir, hostname } from 'node:os'
 import path from 'node:path'
+import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { EngineError } from './engine-error.ts'
 
 const largestScriptBytes = 64 * 1024
+/** On a busy machine Chromium takes seconds to save the last changes, such as a sign-in. Only a hung one is killed. */
+export const longestCloseMs = 15_000
 
 /** The home folder as Chromium sees it: a snap has its own. */
 export function homeOf(program = ''): string {
@@ -36,11 +39,29 @@ export async function makeWritableFolder(folder: string): Promise<void> {
 }
 
 /**
- * Removes the lock of a Chromium on another host, which would ask the user in a box of its own and not start. Only one
- * instance has the folder, so the lock is left over from a crash, and this machine has got another name since.
+ * Frees the folder from the Chromium of a main process that was killed. Only one instance has the folder, so any lock is
+ * left over. If that Chromium is still closing, a new one would hand over to it and end. The lock of another host is from
+ * before this machine got its name, and a new Chromium would ask the user about it in a box of its own and not start.
  */
-export async function removeForeignLock(folder: string): Promise<void> {
+export async function takeOver(folder: string): Promise<void> {
   const lock = path.join(folder, 'SingletonLock')
   const owner = await readlink(lock).catch(() => undefined) // The host and the process id, such as "laptop-4242".
-  if (owner && owner.replace(/-\d+$/, '') !== hostname()) await rm(lock)
+  if (!owner) return
+  if (owner.replace(/-\d+$/, '') !== hostname()) return rm(lock)
+  const hasEnded = () => usersOf(folder).length === 0
+  await pollUntil(hasEnded, longestCloseMs, 20).catch(() =>
+    usersOf(folder).forEach((id) => process.kill(id, 'SIGKILL')),
+  )
+}
+
+/** The processes of the Chromium that has this profile folder. */
+function usersOf(folder: string): number[] {
+  const ids = readdirSync('/proc').map(Number).filter(Boolean)
+  return ids.filter((id) => {
+    try {
+      return readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(`--user-data-dir=${folder}`)
+    } catch {
+      return false // It has just ended.
+    }
+  })
 }

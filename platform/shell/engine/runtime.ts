@@ -3,7 +3,7 @@ import type { XDisplay } from '../x11/x-display.ts'
 import { Engine } from './engine.ts'
 import { EngineError } from './engine-error.ts'
 import { findChromium } from './find-chromium.mjs'
-import { makeWritableFolder, profileFolder, removeForeignLock } from './profile-folder.ts'
+import { makeWritableFolder, profileFolder, takeOver } from './profile-folder.ts'
 
 /** What every window needs: Chromium, the page server and the X connection. */
 export interface Runtime {
@@ -34,7 +34,7 @@ export async function startRuntime(
   const folder = profileFolder(program, userData)
   const server = new PageServer()
   const [port] = await Promise.all([server.listen(), makeWritableFolder(folder)])
-  await removeForeignLock(folder)
+  await takeOver(folder)
   const engine = await Engine.start({ program, folder, port, switches, onSpawn })
   current = { engine, server, x }
   return current
