@@ -1,11 +1,12 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { removeWithProcesses } from '../application.ts'
 import { inputOn } from '../fixtures/input.ts'
 
 let screen: VirtualDisplay
@@ -14,7 +15,7 @@ beforeAll(async () => (screen = await startVirtualDisplay()))
 afterAll(() => screen.stop())
 beforeEach(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'orvelle-failures-'))
-  return () => rm(folder, { recursive: true, force: true, maxRetries: 5 })
+  return () => removeWithProcesses(folder)
 })
 
 /** An application with one window. */
