@@ -5,13 +5,11 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
-import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { Application } from './application.ts'
 import { bundleForPage } from './fixtures/bundle-for-page.ts'
 import { inputOn } from './fixtures/input.ts'
 import { Person } from './fixtures/services/person.ts'
-import { Hands } from './fixtures/shell/hands.ts'
 import { expectErrors } from './logged-errors.ts'
 
 let screen: VirtualDisplay
@@ -235,10 +233,8 @@ test.each([
 
 test('with invalid settings the application shows an error and exits once it is dismissed', async () => {
   expectErrors('failed to start', 'The local services have not been started')
-  const hands = await Hands.on(await XDisplay.open(screen.display))
   const application = await Application.start({ ...screen, env: { ORVELLE_CLOUD_PORT: 'none' } })
-  await hands.opening(() => {})
-  await hands.press('Enter')
+  await inputOn(screen.display).dismiss('Error')
   await application.logged('The app will exit')
   expect(await application.ended).toBe(1)
 })
