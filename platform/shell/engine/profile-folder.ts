@@ -49,9 +49,7 @@ export async function takeOver(folder: string): Promise<void> {
   if (!owner) return
   if (owner.replace(/-\d+$/, '') !== hostname()) return rm(lock)
   const hasEnded = () => usersOf(folder).length === 0
-  await pollUntil(hasEnded, longestCloseMs, 20).catch(() =>
-    usersOf(folder).forEach((id) => process.kill(id, 'SIGKILL')),
-  )
+  await pollUntil(hasEnded, longestCloseMs, 20).catch(() => usersOf(folder).forEach(kill))
 }
 
 /** The processes of the Chromium that has this profile folder. */
@@ -64,4 +62,12 @@ function usersOf(folder: string): number[] {
       return false // It has just ended.
     }
   })
+}
+
+function kill(id: number): void {
+  try {
+    process.kill(id, 'SIGKILL')
+  } catch {
+    // It has just ended.
+  }
 }
