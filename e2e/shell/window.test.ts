@@ -92,6 +92,16 @@ test('the user moves and resizes a frameless window, and closes it unless a list
   await closed
 })
 
+test('a window stays where the user has let it go, also when its busy page hears of the drag later', async () => {
+  const window = await open({ titleBarStyle: 'hidden', titleBarOverlay: { color: '#303030' } }, 'untitled.html')
+  await shown()
+  const free = window.webContents.executeJavaScript(`for (const end = Date.now() + 800; Date.now() < end;);`)
+  await hands.drag([500, 220], [440, 190])
+  await hands.drag([900, 600], [950, 650])
+  await free
+  await expect.poll(() => window.getBounds()).toEqual({ ...bounds, x: 240, y: 170 })
+})
+
 test('a window whose page hangs can be closed, although a listener would prevent it', async () => {
   const window = await open()
   window.on('close', (event) => event.preventDefault())

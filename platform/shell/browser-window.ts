@@ -116,7 +116,7 @@ export class BrowserWindow extends AdjustableWindow {
     contents.on('kept', () => this.emit('kept'))
     contents.on('page-title-updated', (_event, title: string) => this.setTitle(title))
     contents.ipc.on('shell:key', (_event, stroke: KeyStroke) => runAccelerator(stroke, this))
-    contents.ipc.on('shell:drag', (_event, grip: Point) => void followPointer(this, grip))
+    contents.ipc.on('shell:drag', (_event, grip: Point, ageMs: number) => void followPointer(this, grip, ageMs))
     contents.ipc.on('shell:caption', (_event, button: string) => {
       if (button === 'close') this.close()
       else if (button === 'minimize') this.minimize()

@@ -19,7 +19,7 @@ export function dragWindow(ipc: PageIpc): void {
       // The window lags behind the pointer, so capture it in case it leaves the window.
       element.setPointerCapture(event.pointerId)
       const grip = { x: event.clientX, y: event.clientY }
-      const move = () => ipc.send('shell:drag', grip)
+      const move = ({ timeStamp }: Event) => ipc.send('shell:drag', grip, performance.now() - timeStamp)
       element.addEventListener('pointermove', move)
       element.addEventListener('lostpointercapture', () => element.removeEventListener('pointermove', move), {
         once: true,

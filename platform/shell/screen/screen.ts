@@ -5,6 +5,9 @@ import { ask, type XDisplay } from '../x11/x-display.ts'
 import { matchingDisplay, nearestDisplay } from './nearest-display.ts'
 import { readDisplays } from './read-displays.ts'
 
+const mainButton = 1
+/** A page is hardly ever later than so many clicks. */
+const keptReleases = 10
 const metrics = ['bounds', 'workArea', 'scaleFactor', 'rotation'] as const
 
 /** The displays and the pointer. The getters are synchronous and read a cache that X events keep current. */
@@ -17,6 +20,8 @@ export class Screen extends EventEmitter<{
   #displays: Display[] = []
   #lastReading = 0
   #pointer: Point = { x: 0, y: 0 }
+  /** Where and when the main button was let go, the latest last. */
+  readonly #releases: { place: Point; at: number }[] = []
 
   async connect(x: XDisplay): Promise<void> {
     this.#x = x
@@ -65,6 +70,12 @@ export class Screen extends EventEmitter<{
     return this.getCursorScreenPoint()
   }
 
+  /** Where the pointer is now, or where it ended the drag that was going on at that time. */
+  async readDragPoint(at: number): Promise<Point> {
+    const place = await this.readCursorScreenPoint()
+    return this.#releases.find((release) => release.at > at)?.place ?? place
+  }
+
   async #readDisplays(x: XDisplay): Promise<void> {
     const reading = ++this.#lastReading
     const now = await readDisplays(x)
@@ -83,7 +94,7 @@ export class Screen extends EventEmitter<{
     }
   }
 
-  /** Raw motion events carry no position, so each triggers a query. Only one query runs at a time. */
+  /** Raw events carry no position, so each triggers a query. Of those for motions, only one runs at a time. */
   async #followPointer(x: XDisplay): Promise<void> {
     const { xinput } = x.extensions
     let isAsking = false
@@ -93,11 +104,19 @@ export class Screen extends EventEmitter<{
       await this.readCursorScreenPoint()
       isAsking = false
     }
-    xinput.XISelectEvents(x.root, { deviceId: xinput.AllMasterDevices, mask: xinput.EventMask.RawMotion })
-    x.client.on('event', ({ name }) => {
+    const { RawMotion, RawButtonRelease } = xinput.EventMask
+    xinput.XISelectEvents(x.root, { deviceId: xinput.AllMasterDevices, mask: RawMotion | RawButtonRelease })
+    x.client.on('event', ({ name, detail }) => {
       if (name === 'XIRawMotion') void read()
+      if (name === 'XIRawButtonRelease' && detail === mainButton) void this.#noteRelease()
     })
     await read()
+  }
+
+  async #noteRelease(): Promise<void> {
+    const at = performance.now()
+    this.#releases.push({ place: await this.readCursorScreenPoint(), at })
+    if (this.#releases.length > keptReleases) this.#releases.shift()
   }
 }
 

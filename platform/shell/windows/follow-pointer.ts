@@ -1,6 +1,5 @@
 import type { Point } from 'electron'
-import { runtime } from '../engine/runtime.ts'
-import { ask } from '../x11/x-display.ts'
+import { screen } from '../screen/screen.ts'
 
 interface MovableWindow {
   readonly webContents: { getZoomFactor(): number }
@@ -9,11 +8,13 @@ interface MovableWindow {
   setPosition(x: number, y: number): void
 }
 
-/** Moves a window so that the gripped point stays under the pointer. Queries the X server, as the page's events lag. */
-export async function followPointer(window: MovableWindow, grip: Point): Promise<void> {
+/**
+ * Moves a window so that the gripped point stays under the pointer, after a move that the page got so long ago. Asks the
+ * display for the place, as the page lags behind.
+ */
+export async function followPointer(window: MovableWindow, grip: Point, ageMs: number): Promise<void> {
   if (!window.isMovable() || window.isMaximized()) return
-  const { client, root } = runtime().x
-  const { rootX, rootY } = await ask<{ rootX: number; rootY: number }>((answer) => client.QueryPointer(root, answer))
+  const { x, y } = await screen.readDragPoint(performance.now() - ageMs)
   const zoom = window.webContents.getZoomFactor()
-  window.setPosition(Math.round(rootX - grip.x * zoom), Math.round(rootY - grip.y * zoom))
+  window.setPosition(Math.round(x - grip.x * zoom), Math.round(y - grip.y * zoom))
 }
