@@ -1,3 +1,4 @@
+import { isError } from '@orvelle/lib-base/is-error.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
@@ -8,6 +9,7 @@ const logger = rootLogger.namespace('orvelle-audio')
 export class SoundPlayer {
   readonly #src: string
   readonly #audio: HTMLAudioElement
+  #isStopped = false
 
   constructor(src: string, autoplay = false, loop = false, volume = 1) {
     this.#src = src
@@ -23,13 +25,17 @@ export class SoundPlayer {
     await this.#logFailure('setSinkId', () => this.#audio.setSinkId(sinkId), { sinkId })
   }
 
+  /** Also resolves when `stop` comes before the sound has begun, as it does on a busy machine. */
   async play(): Promise<void> {
+    this.#isStopped = false
     await this.setPreferredSpeakers()
-    await this.#logFailure('play', () => this.#audio.play())
+    if (this.#isStopped) return
+    await this.#logFailure('play', () => this.#audio.play().catch(unlessInterrupted))
   }
 
   /** Pauses; the next `play` resumes from here. */
   stop(): void {
+    this.#isStopped = true
     this.#audio.pause()
   }
 
@@ -41,4 +47,8 @@ export class SoundPlayer {
       throw error
     }
   }
+}
+
+function unlessInterrupted(error: unknown): void {
+  if (!isError(error) || error.name !== 'AbortError') throw error
 }
