@@ -70,10 +70,13 @@ export class Members {
     void this.updateUsersOfFrontend()
   }
 
-  /** Sends the whole list to the session window. Never rejects. */
+  /**
+   * Sends the whole list to the session window, which shows the room from the first list on. A window whose join has failed
+   * still turns its devices off, and gets none for that. Never rejects.
+   */
   async updateUsersOfFrontend(): Promise<void> {
     const session = this.#deps.sessions.current
-    if (!session || session.scope.hasEnded) return
+    if (!session || session.scope.hasEnded || session.hasFailed) return
     const { peers } = this.#deps
     const { scope, localUser } = session
     try {

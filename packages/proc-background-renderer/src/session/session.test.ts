@@ -152,12 +152,15 @@ test.each([
   expect([app.sessions.state, app.conferences.open.mock.calls]).toEqual(['CONNECTING', []])
 })
 
-test('a configuration that never comes ends the join and the request', async () => {
+test('a configuration that never comes ends the join and the request, and the room is never shown', async () => {
   app.getVideoServerConfig.mockReturnValue(new Promise(() => {}))
   const started = app.start().catch((reason: unknown) => reason)
   await vi.advanceTimersByTimeAsync(20_000)
   expect(await started).toMatchObject({ name: 'JoinError' })
   expect(app.getVideoServerConfig.mock.lastCall!.at(-1)).toMatchObject({ aborted: true })
+  await app.members.deactivateAudio(app.sessions.require().localUser)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(gallery.onSessionUsersChanged).not.toHaveBeenCalled()
 })
 
 test('conferences may take long, but are left once they stand still', async () => {
