@@ -39,13 +39,15 @@ async function expectAllBack(): Promise<void> {
 
 /** Waits until these members have lost the call and are in it again, muted and without a word about the loss. */
 async function expectBackInCall(...members: Member[]): Promise<void> {
-  // The former window closes under the question.
-  const unmute = (member: Member) => () =>
-    member.click('Unmute').then(
-      () => true,
-      () => false,
-    )
-  await Promise.all(members.map((member) => until(`the return of ${member.name}`, unmute(member))))
+  // A click can still hit the former window, which closes without an answer.
+  const unmute = async (member: Member) => {
+    const window = await member.sessionWindow()
+    await window.getByLabel('Unmute', { exact: true }).click()
+    await window.getByLabel('Mute', { exact: true }).waitFor()
+    return true
+  }
+  const isBack = (member: Member) => () => unmute(member).catch(() => false)
+  await Promise.all(members.map((member) => until(`the return of ${member.name}`, isBack(member))))
   await expectInRecord(team, ['Ann', 'Bob'])
   await Promise.all([expectPerceived(ann, ['Bob']), expectPerceived(bob, ['Ann'])])
   for (const { input } of members) {
