@@ -153,7 +153,7 @@ test('members learn that the server stands still, and see each other again after
   process.kill(paused.pid, 'SIGCONT')
   await sleep(3000) // What was under way when it stopped still arrives.
   await expectAllSeen(people)
-  expect(await areInterrupted()).toEqual([false, false])
+  await expect.poll(areInterrupted).toEqual([false, false])
 })
 
 test('a bad token and a foreign room are refused', async () => {

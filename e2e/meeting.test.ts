@@ -88,7 +88,7 @@ test('a third member comes, exchanges messages with both, and moves on to anothe
     expectLive(bobsWindow),
     findAnnsWindow(carl).then(expectLive),
   ])
-  expect(await isDirect(bob)).toBe(false)
+  await expect.poll(() => isDirect(bob)).toBe(false)
   await Promise.all([carl.hasDirectChannelTo(ann), carl.hasDirectChannelTo(bob)])
   const answered = async () => (await carl.person.do(() => services.peers.sendPings())).map(({ timeout }) => !timeout)
   await expect.poll(answered).toEqual([true, true])
