@@ -1,5 +1,6 @@
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { countObjects, withHeapSnapshots } from './fixtures/heap-snapshots.ts'
 import { expectBackInMainMenu, expectInRecord } from './fixtures/meeting/expectations.ts'
@@ -16,6 +17,16 @@ const openPages = ({ mainMenu }: Member, pattern: RegExp) =>
     .context()
     .pages()
     .flatMap((page) => pattern.exec(page.url())?.[1] ?? [])
+
+/** Keeps a page busy for a while when it is to close, as a busy machine does. */
+const delayClosing = (page: Page) =>
+  page.evaluate(() => {
+    const keepBusy = () => {
+      const end = Date.now() + 1800
+      while (Date.now() < end);
+    }
+    addEventListener('beforeunload', keepBusy, { capture: true })
+  })
 
 /** Waits until the user is in that room and nowhere else, and every window agrees. */
 async function expectIn(member: Member, room: OrvelleRecord): Promise<void> {
@@ -41,11 +52,11 @@ async function expectIn(member: Member, room: OrvelleRecord): Promise<void> {
 
 test.each([
   [
-    'a choice in the tray in the first moment of a join',
+    'a choice in the tray in the first moment of a join, whose window is slow to close,',
     async () => {
       await ann.entryOf(team.room).click()
-      await ann.sessionWindow()
-      await ann.chooseInTray(garden)
+      await ann.application.logged('New window created name="gallery"')
+      await Promise.all([ann.sessionWindow().then(delayClosing), ann.chooseInTray(garden)])
     },
   ],
   [
