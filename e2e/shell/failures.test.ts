@@ -1,12 +1,13 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
+import { globSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
-import { removeWithProcesses } from '../application.ts'
+import { findProcesses, removeWithProcesses } from '../application.ts'
 import { inputOn } from '../fixtures/input.ts'
 
 let screen: VirtualDisplay
@@ -18,10 +19,12 @@ beforeEach(async () => {
   return () => removeWithProcesses(folder)
 })
 
-/** An application with one window. */
-function start(env: Record<string, string> = {}) {
+/** An application with one window, whose page stores the text. */
+function start(env: Record<string, string> = {}, ...text: string[]) {
   const program = path.join(import.meta.dirname, '../fixtures/shell/one-window.ts')
-  const child = spawn(process.execPath, [program, folder], { env: { ...process.env, DISPLAY: screen.display, ...env } })
+  const child = spawn(process.execPath, [program, folder, ...text], {
+    env: { ...process.env, DISPLAY: screen.display, ...env },
+  })
   onTestFinished(() => void child.kill('SIGKILL'))
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += String(text)))
@@ -64,18 +67,28 @@ test('a folder belongs to one instance, which exits with its Chromium and leaves
   await expect.poll(leftOver).toBe('')
 })
 
-test('a browser that is slow to close may still save what its pages have stored', async () => {
-  const application = start()
+test('what a page has just stored outlasts a quit, however slow the browser and its storage process are', async () => {
+  const application = start({}, 'a new sign-in')
   const engine = await application.engine()
-  process.kill(engine, 'SIGSTOP')
+  const [storage] = findProcesses(folder).filter((line) => line.includes('storage.mojom'))
+  const pids = [engine, parseInt(storage!)]
+  for (const pid of pids) process.kill(pid, 'SIGSTOP')
   application.end()
   await sleep(600) // Signals that come closer together count as one, and only the second doesn't wait for the window.
   application.end()
-  await sleep(5000)
-  process.kill(engine, 'SIGCONT')
+  await sleep(4000)
+  for (const pid of pids) {
+    process.kill(pid, 'SIGCONT')
+    await sleep(1000)
+  }
   await application.ended
-  const profile = await readFile(path.join(folder, 'engine/Default/Preferences'), 'utf8')
-  expect(JSON.parse(profile)).toMatchObject({ profile: { exit_type: 'Normal' } })
+  const profile = path.join(folder, 'engine/Default')
+  expect(JSON.parse(await readFile(path.join(profile, 'Preferences'), 'utf8'))).toMatchObject({
+    profile: { exit_type: 'Normal' },
+  })
+  const files = globSync('Local Storage/leveldb/*', { cwd: profile })
+  const contents = await Promise.all(files.map((file) => readFile(path.join(profile, file), 'latin1')))
+  expect(contents.join()).toContain('a new sign-in')
 })
 
 test("after a power cut Chromium doesn't tell the user that its files were cut off", async () => {

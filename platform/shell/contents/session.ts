@@ -1,7 +1,12 @@
+import { isRunning, runtime } from '../engine/runtime.ts'
+
 /** The pages' stored data. */
 export const session = {
   defaultSession: {
-    /** Nothing to do: Chromium flushes its storage when it exits, and `app.exit` waits for that. */
-    flushStorageData(): void {},
+    /** Makes it outlast a crash or a power cut. A quit saves it anyway. */
+    flushStorageData(): void {
+      const isEnding = () => {}
+      if (isRunning()) runtime().engine.savePageData().catch(isEnding)
+    },
   },
 }

@@ -57,6 +57,12 @@ const makePlainWindow = `chrome.windows.create({ type: 'popup', url: 'about:blan
 const makeTransparentWindow = `new Promise((done) =>
   chrome.app.window.create('blank.html', { frame: 'none', alphaEnabled: true, focused: false }, () => done()))`
 
+/**
+ * Chromium saves what pages store up to a minute later, and when it ends, it doesn't wait for the process that does so.
+ * Only a removal makes it save everything at once. This one has nothing to remove: all pages have the excluded origin.
+ */
+const savePageData = `chrome.browsingData.remove({ excludeOrigins: ['${pagesOrigin}'] }, { localStorage: true })`
+
 const transparentWindows = 'transparent-windows'
 const keptErrorCharacters = 4096
 const shownErrorLines = 5
@@ -219,15 +225,22 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
     return session.evaluate<Value>(expression)
   }
 
+  /** Resolves when the disk has what the pages have stored. */
+  async savePageData(): Promise<void> {
+    await this.ask(savePageData)
+  }
+
   /**
-   * Closes Chromium and waits until it has flushed the pages' data and all its processes have ended. One of them holds
-   * the pages' databases, which the next Chromium couldn't open meanwhile.
+   * Saves the pages' data, closes Chromium and waits until all its processes have ended. One of them holds the pages'
+   * databases, which the next Chromium couldn't open meanwhile.
    */
   async stop(): Promise<void> {
     if (this.process.exitCode === null && this.process.signalCode === null) {
       const ended = once(this, 'ended')
-      this.devTools.browser.send('Browser.close').catch(() => {}) // Chromium may exit before it replies.
       const tooLate = setTimeout(() => this.process.kill('SIGKILL'), longestCloseMs)
+      // A Chromium that fails at this is to close all the same.
+      await Promise.race([this.savePageData().catch(() => {}), ended])
+      this.devTools.browser.send('Browser.close').catch(() => {}) // Chromium may exit before it replies.
       await ended
       clearTimeout(tooLate)
     }
