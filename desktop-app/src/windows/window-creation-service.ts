@@ -5,10 +5,11 @@ import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contract
 import { userPointer } from '@orvelle/lib-ipc/contracts/user-pointer.ts'
 import type { WindowCreationService as Contract } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { CHAT_WINDOW_KIND } from '@orvelle/lib-ipc/helpers/app-constants.ts'
-import { signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
+import { signInChangedChannel, signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { restrictRelay } from '@orvelle/lib-ipc/rpc/relay.ts'
 import type { WebContentsNames } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
+import { session } from '@orvelle/shell/electron.ts'
 import { ChatWindow } from '../chat/chat-window.ts'
 import { serveWindowList } from '../displays/serve-window-list.ts'
 import type { BrowserWindowOrvelle } from './browser-window-orvelle.ts'
@@ -72,9 +73,11 @@ export class WindowCreationService implements Hosted<Contract> {
     const isBackground = (sender: number) => this.#manager.kindOf(sender) === 'background-renderer'
     restrictRelay(guestKeystrokesChannel, isBackground)
     restrictRelay(userPointer.channel, isBackground)
-    const handOverKey: WindowStep = ({ window }) =>
+    const serveSignIn: WindowStep = ({ window }) => {
       window.webContents.ipc.on(signInKeyChannel, (event) => (event.returnValue = signInKey))
-    const plan = { ...hiddenProcesses['background-renderer'], beforeLoad: [handOverKey, serveWindowList] }
+      window.webContents.ipc.on(signInChangedChannel, () => session.defaultSession.flushStorageData())
+    }
+    const plan = { ...hiddenProcesses['background-renderer'], beforeLoad: [serveSignIn, serveWindowList] }
     const handle = await this.#maker.make('background-renderer', plan)
     new MainRendererWatch().start()
     return handle

@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from 'vitest'
+import { signInChangedChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { EncryptedPersistence, type Persistence } from './encrypted-persistence.ts'
 import { decrypt, encrypt } from './sign-in-encryption.ts'
 
@@ -34,6 +35,17 @@ test('a sign-in that was written with another key reads as signed out', async ()
   await new EncryptedPersistence(storage, key)._set('user', user)
   expect(await new EncryptedPersistence(storage, key.toUpperCase())._get('user')).toBeNull()
   await expect(new EncryptedPersistence(storage, key.slice(16))._set('user', user)).rejects.toThrow('32 characters')
+})
+
+test('a new sign-in and its end are put on the disk at once, a renewed one in time', async () => {
+  const send = vi.fn<(channel: string) => void>()
+  vi.stubGlobal('ipcRenderer', { send })
+  const persistence = new EncryptedPersistence(storage, key)
+  await persistence._set('user', user)
+  await persistence._set('user', user)
+  expect(send.mock.calls).toEqual([[signInChangedChannel]])
+  await persistence._remove('user')
+  expect(send).toHaveBeenCalledTimes(2)
 })
 
 test('an empty key stores the sign-in unencrypted', async () => {

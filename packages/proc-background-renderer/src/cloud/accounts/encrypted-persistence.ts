@@ -1,5 +1,6 @@
-import { signInKey } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
+import { signInChangedChannel, signInKey } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { pageChannel } from '@orvelle/lib-ipc/process/page-channel.ts'
 import { browserLocalPersistence } from 'firebase/auth'
 import { decrypt, encrypt } from './sign-in-encryption.ts'
 
@@ -39,8 +40,10 @@ export class EncryptedPersistence implements Persistence {
 
   async _set(key: string, value: unknown): Promise<void> {
     if (!this.#encryptionKey) return this.#wrapped._set(key, value)
+    const isRenewed = (await this.#wrapped._get(encrypted(key))) !== null
     await this.#wrapped._set(encrypted(key), await encrypt(JSON.stringify(value), this.#encryptionKey))
     await this.#wrapped._remove(key) // the unencrypted entry of older versions
+    if (!isRenewed) pageChannel()?.send(signInChangedChannel)
   }
 
   async _get(key: string): Promise<unknown> {
@@ -57,6 +60,7 @@ export class EncryptedPersistence implements Persistence {
   async _remove(key: string): Promise<void> {
     if (this.#encryptionKey) await this.#wrapped._remove(encrypted(key))
     await this.#wrapped._remove(key)
+    pageChannel()?.send(signInChangedChannel)
   }
 
   _addListener(key: string, listener: Listener): void {
