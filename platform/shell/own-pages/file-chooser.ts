@@ -22,6 +22,7 @@ export function showFileChooser(
     return made
   }
   const trail = element('div', { class: 'trail' })
+  const pathField = () => trail.querySelector('input')
   const places = element('nav', { 'aria-label': 'Places' })
   for (const { name, path } of chooser.places) places.append(button(name, () => void open(path), { title: path }))
   const kinds = chooser.filters.map(({ name }) => element('option', {}, name))
@@ -50,11 +51,15 @@ export function showFileChooser(
 
   const open = async (path: string) => {
     opening = path
+    const formerField = pathField()
     const found = await readFolder(path).catch(() => null)
     if (opening !== path) return // Another folder was opened meanwhile.
     const cameFrom = above(folder) === path ? nameOf(folder) : undefined
     folder = path
     entries = found ?? []
+    for (const place of places.children) place.ariaCurrent = String((place as HTMLElement).title === path)
+    show(cameFrom, found ? undefined : "This folder can't be opened")
+    if (pathField() !== formerField) return // The user has begun to type a path meanwhile.
     const names = path.split('/').filter(Boolean)
     const steps = names.map((name, i) => button(name, () => void open(`/${names.slice(0, i + 1).join('/')}`)))
     trail.replaceChildren(
@@ -62,8 +67,6 @@ export function showFileChooser(
       ...steps,
     )
     trail.lastElementChild!.scrollIntoView()
-    for (const place of places.children) place.ariaCurrent = String((place as HTMLElement).title === path)
-    show(cameFrom, found ? undefined : "This folder can't be opened")
     list.element.focus()
   }
 
