@@ -70,8 +70,8 @@ test('a user signs in through the browser, and only the background process can r
   await expect.poll(() => person.do(() => services.heard.profile)).toMatchObject(profile)
   await expect.poll(() => cloud.documents.get(`login-tokens/${token}`)).toBeUndefined()
 
-  const stored = await person.do(() => Object.keys(localStorage).filter((name) => name.includes('authUser')))
-  expect(stored).toEqual([expect.stringMatching(/^encrypted-/)])
+  const stored = () => person.do(() => Object.keys(localStorage).filter((name) => name.includes('authUser')))
+  await expect.poll(stored).toEqual([expect.stringMatching(/^encrypted-/)])
   expect(await person.do(() => globalThis.ipcRenderer!.sendSync('orvelle.sign-in-key') ?? null)).toBeNull()
 })
 
