@@ -76,9 +76,8 @@ test('a host and two guests work in one shell, which ends with its window', asyn
   await bobs.type('touch allowed\n')
   await expect.poll(() => globSync('*', { cwd: home })).toEqual(['allowed'])
 
-  // Cleo joins while output is pouring. It comes from a subshell: an interrupt between two programs of its own loop can cost
-  // the shell its terminal, and then it exits.
-  await bobs.type('clear; echo header; printf "\\e[2;20r\\e[2H"; (while :; do echo $((++n)); sleep .05; done)\n')
+  // Cleo joins while output is pouring. The loop runs no program: the shell ignores an interrupt that comes just as one ends.
+  await bobs.type('clear; echo header; printf "\\e[2;20r\\e[2H"; while :; do echo $((++n)); read -t .05; done\n')
   await cleo.join(room)
   const cleos = await TerminalWindow.find(cleo)
   await expectText(cleos, /^header\n\d+\n/)
