@@ -75,7 +75,7 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
   dialog = await open()
   await dialog.getByText('Google Calendar').click()
   await closed(dialog)
-  expect(new URL(await openedAddress()).searchParams.get('location')).toBe(link)
+  await expect.poll(async () => new URL(await openedAddress()).searchParams.get('location')).toBe(link)
 
   dialog = await open()
   await byId(dialog, CLOSE_BUTTON_ID).click()

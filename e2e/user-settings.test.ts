@@ -192,7 +192,7 @@ test('profile, devices and session settings outlast a restart and shape a call, 
   await ann.input.click(notice.getByText("Don't remind me next time"))
   await Promise.all([notice.waitForEvent('close'), ann.input.click(notice.getByText('Okay'))])
   const reminderKey = LocalStorageKey.TOLVANE_SUMMARY_AUTO_START_DO_NOT_REMIND
-  expect(await call.evaluate((key) => localStorage.getItem(key), reminderKey)).toBe('true')
+  await expect.poll(() => call.evaluate((key) => localStorage.getItem(key), reminderKey)).toBe('true')
 
   await ratedAfter
   await ann.leave()
