@@ -74,7 +74,7 @@ test('tokens, help pages, the display and the shortcuts are managed in the setti
   await ann.input.click(dialog.text('Copy').first())
   await expect.poll(() => ann.person.do(() => services.application.getClipboardText())).toBe(secrets[0])
   await dialog.click('Mouse', 'Use touchpad', 'Test remote control cursor')
-  await dialog.text('Normal mouse cursor in 9 seconds').waitFor()
+  await dialog.page.getByText(/^Normal mouse cursor in [1-9] second/).waitFor()
   await dialog.click('Integrations')
   for (const call of ['device="touchpad"', 'Sharing started', 'Sharing stopped']) {
     await ann.application.logged(call, 1, 'renderer.log')
