@@ -24,6 +24,19 @@ test.for<[SessionConnectionState, string, DisplayChangeRequest, string, ('shared
   ['CONNECTED', 'the system, to the kept display', { ...bySystem, resizedDisplays: [current] }, endsShare, 'kept'],
   ['DISCONNECTING', 'the system', bySystem, '', 'shared'],
 ])('%s, changed by %s', async ([state, , request, expected, share]) => {
+  const { changer, steps } = start(state, share)
+  await changer.changeDisplay(request)
+  expect([steps.join(', '), changer.isChanging]).toEqual([expected, false])
+})
+
+test('a choice of the user waits for the end of a change by the system', async () => {
+  const { changer, steps } = start('NOT_CONNECTED')
+  await Promise.all([bySystem, fromPicker].map((request) => changer.changeDisplay(request)))
+  const rest = ['tell capture', 'move windows']
+  expect(steps).toEqual(['to main menu', ...rest, 'to target', ...rest])
+})
+
+function start(state: SessionConnectionState, share?: 'shared' | 'kept') {
   const steps: string[] = []
   const note = (name: string) => void steps.push(changer.isChanging ? name : `unmarked ${name}`)
   const step = (name: string) => async () => note(name)
@@ -48,6 +61,5 @@ test.for<[SessionConnectionState, string, DisplayChangeRequest, string, ('shared
     keepsDisplayShare: () => share === 'kept',
     closePairWindows: () => note('close pair windows'),
   })
-  await changer.changeDisplay(request)
-  expect([steps.join(', '), changer.isChanging]).toEqual([expected, false])
-})
+  return { changer, steps }
+}

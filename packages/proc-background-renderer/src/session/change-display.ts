@@ -1,3 +1,4 @@
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { DisplayChangeRequest } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { SessionConnectionState } from '@orvelle/lib-ipc/contracts/types/session.ts'
@@ -29,25 +30,31 @@ export interface DisplayChangeDeps {
 /** Moves the application's work to another display, when the user asks for it or the displays have changed. */
 export class DisplayChanger {
   readonly #deps: DisplayChangeDeps
-  #runningCount = 0
+  readonly #queue = new SerialTaskQueue()
+  #isChanging = false
 
   constructor(deps: DisplayChangeDeps) {
     this.#deps = deps
   }
 
   get isChanging(): boolean {
-    return this.#runningCount > 0
+    return this.#isChanging
   }
 
-  /** Never rejects. */
-  async changeDisplay(request: DisplayChangeRequest): Promise<void> {
-    if (request.targetDisplay && this.#deps.screenBounds.isOn(request.targetDisplay)) {
-      return logger.info("Ignoring display change. The 'new' display is identical to ours.")
-    }
-    logger.info('Changing shared display.', { request })
-    this.#runningCount++
-    await logger.errorIfFails('Error changing display', () => this.#change(request))
-    this.#runningCount--
+  /**
+   * Never rejects. Requests take their turn: a change by the system follows the Main Menu, and would undo a choice of the
+   * user that hasn't moved it yet.
+   */
+  changeDisplay(request: DisplayChangeRequest): Promise<void> {
+    return this.#queue.add(async () => {
+      if (request.targetDisplay && this.#deps.screenBounds.isOn(request.targetDisplay)) {
+        return logger.info("Ignoring display change. The 'new' display is identical to ours.")
+      }
+      logger.info('Changing shared display.', { request })
+      this.#isChanging = true
+      await logger.errorIfFails('Error changing display', () => this.#change(request))
+      this.#isChanging = false
+    })
   }
 
   async #change(request: DisplayChangeRequest): Promise<void> {
