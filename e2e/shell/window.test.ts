@@ -8,6 +8,7 @@ import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { startShell } from '../fixtures/shell/start-shell.ts'
 
 const { x, hands } = await startShell()
+const windowManager = Number(execFileSync('pgrep', ['-P', String(process.pid), '-x', 'openbox']))
 const bounds = { x: 300, y: 200, width: 500, height: 300 }
 
 afterEach(() => {
@@ -111,12 +112,27 @@ test('a window whose page hangs can be closed, although a listener would prevent
   await closed
 })
 
+test('a window comes back when the window manager hears only now that it was hidden a moment ago', async () => {
+  const window = await open()
+  await shown()
+  const id = desktopId(window)
+  const { StructureNotify, SubstructureNotify, SubstructureRedirect } = x.client.eventMask
+  const isTakenDown = new Promise<void>((resolve) => {
+    const endWatch = x.watch(id, StructureNotify!, ({ name }) => name === 'UnmapNotify' && (endWatch(), resolve()))
+  })
+  const notice = { name: 'UnmapNotify', event: x.root, wid: id, fromConfigure: 0 }
+  x.client.SendEvent(x.root, 0, SubstructureNotify! | SubstructureRedirect!, notice)
+  await isTakenDown
+  const isMapped = () => ask<{ mapState: number }>((answer) => x.client.GetWindowAttributes(id, answer))
+  await expect.poll(isMapped).not.toMatchObject({ mapState: 0 })
+  await shown()
+})
+
 test("a window doesn't follow the pointer after a drag that the window manager was too busy to see", async () => {
   const window = await open()
   await shown()
-  const manager = Number(execFileSync('pgrep', ['-P', String(process.pid), '-x', 'openbox']))
-  process.kill(manager, 'SIGSTOP')
-  await hands.drag([799, 499], [849, 539]).finally(() => process.kill(manager, 'SIGCONT'))
+  process.kill(windowManager, 'SIGSTOP')
+  await hands.drag([799, 499], [849, 539]).finally(() => process.kill(windowManager, 'SIGCONT'))
   await sleep(300) // Nothing is to happen.
   await hands.click(950, 600)
   await hands.click(900, 550)

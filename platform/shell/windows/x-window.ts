@@ -217,6 +217,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
 
   /** Called when the window has been destroyed. */
   end(): void {
+    this.#isWanted = false
     this.#endWatch()
     this.removeAllListeners()
   }
@@ -260,6 +261,10 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     else if (atom === this.#x.atom('_NET_WM_STATE')) {
       const states = await this.#x.numbers(this.id, '_NET_WM_STATE')
       this.emit('states', new Set(states.map((state) => this.#x.nameOf(state)!)))
+    } else if (atom === this.#x.atom('WM_STATE')) {
+      // A busy window manager may take down the window only after it has been shown again, and forget it then.
+      const [isKnown] = await this.#x.numbers(this.id, 'WM_STATE')
+      if (!isKnown && this.#isWanted) this.#x.client.MapWindow(this.id)
     } else {
       const changed = this.#x.nameOf(atom)
       const kept = changed && this.#properties.get(changed)
