@@ -161,7 +161,7 @@ test('a whole display is shown, with a border for its sharer, and stopping leave
   await expectColour(here, green, [410, 270])
 
   await steer(stream, { orvelleIsCapturer: true, orvelleForceEnd: true })
-  expect(await colourAt(there, 2, 2)).not.toBe(orange)
+  await expect.poll(() => colourAt(there, 2, 2)).not.toBe(orange)
   await steer(stream, share)
   const framesOfChange = async () => {
     const shown = renderer.getFrameCount()

@@ -58,10 +58,11 @@ test('two see each other directly, three over the bridge, and two directly again
   const [ann, bob] = [await join('Ann'), await join('Bob')]
   await expectAllSeen([ann, bob])
   const coloursSeenBy = ({ page }: Person) => page.evaluate(() => member.colours())
-  const [direct] = await coloursSeenBy(bob)
+  const [seenDirectly] = await coloursSeenBy(bob)
   const carl = await join('Carl')
   await expectAllSeen([ann, bob, carl])
-  await expect.poll(() => coloursSeenBy(carl)).toEqual([direct, direct])
+  const same = seenDirectly!.map((part) => expect.closeTo(part, -1) as unknown) // Each encoder rounds its own way.
+  await expect.poll(() => coloursSeenBy(carl)).toEqual([same, same])
 
   await ann.page.evaluate(() => member.mute(true))
   await expect.poll(() => bob.page.evaluate(() => member.seen())).toEqual([carl.id])
