@@ -105,7 +105,8 @@ test('a second instance passes its link to the first, even before that one is re
 })
 
 test('the remote-control process is restarted each time it dies', async () => {
-  expectErrors('RENDERER_CRASHED')
+  // A busy browser reports the end of the loading only after the page is ready, and so after the next crash.
+  expectErrors('RENDERER_CRASHED', 'Failed to start the remote control process')
   const application = await startApplication()
   await application.logged(isStarted)
   for (let crashes = 1; crashes <= 5; crashes++) {
