@@ -101,7 +101,8 @@ test('rooms are created, changed, found and left, and outlast a lost cloud, a re
   await ann.clickIn(ann.room('Kitchen'), 'Favorite')
   await ann.button('Unfavorite').waitFor()
   await ann.lists('Design Review', 'Kitchen')
-  await input.pointAt(mainMenu.locator(`#${ORVELLES_FILTER_INPUT_ID}`))
+  const pointBesideRows = () => input.pointAt(mainMenu.locator(`#${ORVELLES_FILTER_INPUT_ID}`))
+  await pointBesideRows()
   await ann.lists('Kitchen', 'Design Review')
 
   // Keys that are no characters stay out of the search.
@@ -121,6 +122,7 @@ test('rooms are created, changed, found and left, and outlast a lost cloud, a re
     await ann.choose('Design Review', 'Leave')
     await ann.click('Leave')
     await ann.input.dismiss('Cannot delete Orvelle')
+    await pointBesideRows()
     await ann.lists('Kitchen', 'Design Review')
   })
 
