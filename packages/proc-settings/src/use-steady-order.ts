@@ -2,15 +2,15 @@ import { sortBy } from 'es-toolkit'
 import { computed, ref } from 'vue'
 
 /**
- * Keeps the order of a sorted list while the pointer is over it, so that a click hits what the user sees there. Only what
- * is new still comes where it belongs. `hover` holds the listeners for the list's element.
+ * Keeps the order of a sorted list while the pointer is over it, so that a click hits what the user sees there. Until the
+ * pointer leaves, what is new comes at the end. `hover` holds the listeners for the list's element.
  */
 export function useSteadyOrder<Item extends object>(sorted: () => Item[], keyOf: (item: Item) => string) {
   const isPointedAt = ref(false)
   const items = computed<Item[]>((shown) => {
+    if (!isPointedAt.value) return sorted()
     const places = new Map(shown?.map((item, place) => [keyOf(item), place]))
-    const isKept = isPointedAt.value && sorted().every((item) => places.has(keyOf(item)))
-    return isKept ? sortBy(sorted(), [(item) => places.get(keyOf(item))]) : sorted()
+    return sortBy(sorted(), [(item) => places.get(keyOf(item)) ?? Infinity])
   })
   const release = () => (isPointedAt.value = false)
   const hover = { onPointerenter: () => (isPointedAt.value = true), onPointerleave: release, onVnodeUnmounted: release }
