@@ -5,7 +5,8 @@ import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contract
 import { userPointer } from '@orvelle/lib-ipc/contracts/user-pointer.ts'
 import type { WindowCreationService as Contract } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
 import { CHAT_WINDOW_KIND } from '@orvelle/lib-ipc/helpers/app-constants.ts'
-import { signInChangedChannel, signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
+import { signInKeyChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
+import { saveStorageChannel } from '@orvelle/lib-ipc/preferences/save-storage.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { restrictRelay } from '@orvelle/lib-ipc/rpc/relay.ts'
 import type { WebContentsNames } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
@@ -73,11 +74,11 @@ export class WindowCreationService implements Hosted<Contract> {
     const isBackground = (sender: number) => this.#manager.kindOf(sender) === 'background-renderer'
     restrictRelay(guestKeystrokesChannel, isBackground)
     restrictRelay(userPointer.channel, isBackground)
-    const serveSignIn: WindowStep = ({ window }) => {
+    const serveStorage: WindowStep = ({ window }) => {
       window.webContents.ipc.on(signInKeyChannel, (event) => (event.returnValue = signInKey))
-      window.webContents.ipc.on(signInChangedChannel, () => session.defaultSession.flushStorageData())
+      window.webContents.ipc.on(saveStorageChannel, () => session.defaultSession.flushStorageData())
     }
-    const plan = { ...hiddenProcesses['background-renderer'], beforeLoad: [serveSignIn, serveWindowList] }
+    const plan = { ...hiddenProcesses['background-renderer'], beforeLoad: [serveStorage, serveWindowList] }
     const handle = await this.#maker.make('background-renderer', plan)
     new MainRendererWatch().start()
     return handle

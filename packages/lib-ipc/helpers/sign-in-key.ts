@@ -2,8 +2,6 @@ import { pageChannel } from '../process/page-channel.ts'
 
 /** The main process serves this channel to the background window only. */
 export const signInKeyChannel = 'orvelle.sign-in-key'
-/** Likewise. Tells it to put a changed sign-in on the disk, which Chromium alone does up to a minute later. */
-export const signInChangedChannel = 'orvelle.sign-in-changed'
 
 /** Returns the key that encrypts the stored sign-in; an empty key means no encryption. */
 export function signInKey(): string {

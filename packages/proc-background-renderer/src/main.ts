@@ -6,15 +6,18 @@ import { initCrashReporting } from '@orvelle/lib-ipc/logging/init-crash-reportin
 import { logUncaughtErrors } from '@orvelle/lib-ipc/logging/log-uncaught-errors.ts'
 import { uploadBuffer } from '@orvelle/lib-ipc/logging/log-pipeline.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { saveStorage } from '@orvelle/lib-ipc/preferences/save-storage.ts'
 import { pageChannel } from '@orvelle/lib-ipc/process/page-channel.ts'
 import { startHeapAlerts } from '@orvelle/lib-ipc/process/start-heap-alerts.ts'
 import { PortContactRegistry } from '@orvelle/lib-ipc/rpc/port-contact-registry.ts'
 import { sendIpcReady } from '@orvelle/lib-ipc/rpc/send-ipc-ready.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
+import { throttle } from 'es-toolkit'
 import { startBackground } from './start-background.ts'
 import { TolvaneService } from './telemetry/tolvane-service.ts'
 
 const logger = rootLogger.namespace('setup')
+const savePauseMs = 1000
 
 logUncaughtErrors()
 stayOnlineWithLocalCloud()
@@ -23,6 +26,9 @@ const tolvaneService = new TolvaneService(logIntake())
 uploadBuffer.release({ processLog: (record) => tolvaneService.uploadLog(record) })
 PortContactRegistry.instance().subscribe(pageChannel()!)
 startHeapAlerts('Main Renderer', reportMessage)
+// All pages share one storage, and this one hears of every change by the others. The end of the desktop's session takes
+// Chromium along, before it has saved them.
+addEventListener('storage', throttle(saveStorage, savePauseMs, { edges: ['trailing'] }))
 
 try {
   logger.info('Starting background renderer')

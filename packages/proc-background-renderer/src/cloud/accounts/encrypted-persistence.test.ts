@@ -1,4 +1,4 @@
-import { signInChangedChannel } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
+import { saveStorageChannel } from '@orvelle/lib-ipc/preferences/save-storage.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { EncryptedPersistence, type Persistence } from './encrypted-persistence.ts'
 import { decrypt, encrypt } from './sign-in-encryption.ts'
@@ -43,7 +43,7 @@ test('a new sign-in and its end are put on the disk at once, a renewed one in ti
   const persistence = new EncryptedPersistence(storage, key)
   await persistence._set('user', user)
   await persistence._set('user', user)
-  expect(send.mock.calls).toEqual([[signInChangedChannel]])
+  expect(send.mock.calls).toEqual([[saveStorageChannel]])
   await persistence._remove('user')
   expect(send).toHaveBeenCalledTimes(2)
 })

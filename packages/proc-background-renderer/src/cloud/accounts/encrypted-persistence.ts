@@ -1,6 +1,6 @@
-import { signInChangedChannel, signInKey } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
+import { signInKey } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
+import { saveStorage } from '@orvelle/lib-ipc/preferences/save-storage.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { pageChannel } from '@orvelle/lib-ipc/process/page-channel.ts'
 import { browserLocalPersistence } from 'firebase/auth'
 import { decrypt, encrypt } from './sign-in-encryption.ts'
 
@@ -43,7 +43,7 @@ export class EncryptedPersistence implements Persistence {
     const isRenewed = (await this.#wrapped._get(encrypted(key))) !== null
     await this.#wrapped._set(encrypted(key), await encrypt(JSON.stringify(value), this.#encryptionKey))
     await this.#wrapped._remove(key) // the unencrypted entry of older versions
-    if (!isRenewed) pageChannel()?.send(signInChangedChannel)
+    if (!isRenewed) saveStorage()
   }
 
   async _get(key: string): Promise<unknown> {
@@ -60,7 +60,7 @@ export class EncryptedPersistence implements Persistence {
   async _remove(key: string): Promise<void> {
     if (this.#encryptionKey) await this.#wrapped._remove(encrypted(key))
     await this.#wrapped._remove(key)
-    pageChannel()?.send(signInChangedChannel)
+    saveStorage()
   }
 
   _addListener(key: string, listener: Listener): void {
