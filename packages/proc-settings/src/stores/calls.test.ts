@@ -42,16 +42,17 @@ test.each([
 })
 
 test.each([
-  ['wins over', () => Promise.resolve(), 0],
-  ['that fails loses to', () => Promise.reject(new Error('offline')), 1],
-])('a cancel %s an accept that crosses it', async (_, cancelCall, confirmations) => {
-  vi.mocked(cloud().cancelCall).mockImplementation(cancelCall)
+  ['', () => Promise.resolve(), 1],
+  [' that the cloud has not heard of', () => Promise.reject(new Error('offline')), 2],
+])('a cancel%s wins over an accept that crosses it', async (_, cancelCall, cancels) => {
+  vi.mocked(cloud().cancelCall).mockImplementationOnce(cancelCall)
   await useCalls().onOutgoingCallUpdated(ringingBob())
   expect(useRinging().isRinging).toBe(true)
   await useRinging().cancelOutgoingCall()
   expect(useRinging().isRinging).toBe(false)
   await useCalls().onOutgoingCallUpdated(acceptedByBob())
-  expect(cloud().confirmCall).toHaveBeenCalledTimes(confirmations)
+  expect(cloud().cancelCall).toHaveBeenCalledTimes(cancels)
+  expect(cloud().confirmCall).not.toHaveBeenCalled()
 })
 
 test.each(['join', 'session'])('a call that is accepted during another %s is cancelled', async (obstacle) => {

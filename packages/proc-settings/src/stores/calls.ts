@@ -6,7 +6,7 @@ import { defineStore } from 'pinia'
 import { hasCallee, isConnectedOn, isPending, waitsFor } from '../calls/call-rules.ts'
 import { cloud, config, logger, ownWindow } from '../clients.ts'
 import { useAccount } from './account.ts'
-import { useJoin } from './join.ts'
+import { checkAudioOnce, useJoin } from './join.ts'
 import { useNavigation } from './navigation.ts'
 import { useRinging } from './ringing.ts'
 import { useSession } from './session.ts'
@@ -44,6 +44,8 @@ export const useCalls = defineStore('calls', {
       const caller = useAccount().userProfile
       const ringing = useRinging()
       if (!caller || fav.status !== 'accepted') return
+      // Whoever answers would wait alone in the room.
+      if (!(await checkAudioOnce())) return
       if (!ringing.allowOutgoingCall) {
         return logger.warn("Ignoring outgoing call. We're in the middle of calling someone else.")
       }
@@ -67,6 +69,7 @@ export const useCalls = defineStore('calls', {
       const user = useAccount().userProfile
       if (!user) return
       const ringing = useRinging()
+      for (const { id } of calls) if (ringing.cancelsToRepeat.delete(id)) void ringing.cancelCall(id)
       const ours = calls.filter(
         ({ id, call }) =>
           call.deviceId === deviceId() && !ringing.callsHandled.has(id) && !ringing.callsCancelled.has(id),

@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { frontend, sessionApi, showErrorBox } from '../clients.ts'
-import { makeRoom } from '../testing/records.ts'
+import { cloud, frontend, sessionApi, showErrorBox } from '../clients.ts'
+import { makeFriend, makeRoom } from '../testing/records.ts'
 import { signInAnn } from '../testing/signed-in.ts'
 import { useAccount } from './account.ts'
+import { useCalls } from './calls.ts'
 import { useJoin } from './join.ts'
 import { useNavigation } from './navigation.ts'
 import { usePermissions } from './permissions.ts'
@@ -56,6 +57,22 @@ test('"Get Help" in the sound check ends the join, and closing the check does no
     await useJoin().joinOrvelle(request)
     expect(frontend().startOrvelleSession).toHaveBeenCalledTimes(starts)
   }
+})
+
+test('nobody waits in a room for a sound check', async () => {
+  usePreferences().localAppSettings.hasCompletedAvCheck = false
+  const check = Promise.withResolvers<boolean>()
+  vi.mocked(frontend().openOnboardingDialog).mockReturnValue(check.promise)
+  vi.mocked(frontend().closeDialog).mockImplementation(async () => check.resolve(false))
+  const call = useCalls().callUser(makeFriend('bob'))
+  await vi.waitFor(() => expect(frontend().openOnboardingDialog).toHaveBeenCalled())
+  expect(cloud().callUser).not.toHaveBeenCalled()
+
+  // The user accepts another call meanwhile.
+  await useJoin().joinOrvelleNext({ ...request, sessionStartedBy: 'user-call' })
+  expect(frontend().startOrvelleSession).toHaveBeenCalledOnce()
+  await call
+  expect(cloud().callUser).not.toHaveBeenCalled()
 })
 
 test('an unverified address or a missing permission starts nothing', async () => {

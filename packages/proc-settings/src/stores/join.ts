@@ -24,6 +24,7 @@ export const useJoin = defineStore('join', {
   state: () => ({
     /** The join that waits for the user to agree to leave the running session. */
     pendingOrvelleSwitch: null as OrvelleJoinRequest | null,
+    isSoundBeingChecked: false,
   }),
   actions: {
     /** Asks before a session in another room is left. */
@@ -41,8 +42,9 @@ export const useJoin = defineStore('join', {
       if (yes && request) void this.joinOrvelle(request)
     },
 
-    /** For a join that the user has agreed to elsewhere: it waits for one that is still running. */
+    /** For a join that the user has agreed to elsewhere: it waits for one that still runs, but for no sound check. */
     async joinOrvelleNext(request: OrvelleJoinRequest) {
+      if (this.isSoundBeingChecked) logger.errorIfFails('Failed to close the sound check', frontend().closeDialog())
       await pollUntil(() => !useSession().joinInProgress)
       await this.joinOrvelle(request)
     },
@@ -90,7 +92,9 @@ async function join(request: OrvelleJoinRequest): Promise<void> {
   endOtherCalls(request)
   const isAllowed = await hasPermissions(kickoff)
   usePreferences().localAppSettings.activePermissionsCheck = isAllowed ? null : request
-  if (!isAllowed || !(await checkAudioOnce(kickoff))) return trace.stopTrace()
+  // In a call somebody is waiting already. The caller has done the check before, and the callee does it another time.
+  const isWaitedFor = request.sessionStartedBy === 'user-call'
+  if (!isAllowed || !(isWaitedFor || (await checkAudioOnce(kickoff)))) return trace.stopTrace()
   // The user may have changed the profile or signed out meanwhile.
   const profile = useAccount().userProfile
   if (!profile) return kickoff.abort(AbortReason.NO_USER_PROFILE)
@@ -121,18 +125,22 @@ async function hasPermissions(kickoff: TraceSpan): Promise<boolean> {
 }
 
 /**
- * Returns whether the join goes on. It does when the user closes the dialog, whether or not the check was finished, but
- * not when another dialog takes its place, as the one for help does.
+ * Lets a new user check the sound before a join or call, and returns whether that goes on. It does when the user closes
+ * the dialog, whether or not the check was finished, but not when another dialog takes its place, such as the one for
+ * help.
  */
-async function checkAudioOnce(kickoff: TraceSpan): Promise<boolean> {
+export async function checkAudioOnce(kickoff?: TraceSpan): Promise<boolean> {
   const { hasCompletedAppOnboarding, hasCompletedAvCheck } = usePreferences().localAppSettings
   if (hasCompletedAvCheck) return true
   // The dialog would ask a new user, who has followed an invite link, for a first room.
   if (!hasCompletedAppOnboarding) useOnboarding().onUserCompletedAppOnboarding()
   logger.info("User hasn't completed session onboarding. Opening AV picker.")
-  const span = kickoff.startSpan(TraceStep.OPEN_AV_PICKER)
-  const goesOn = await usePermissions().openUserOnboarding(true)
-  span.finishSpan()
+  const span = kickoff?.startSpan(TraceStep.OPEN_AV_PICKER)
+  useJoin().isSoundBeingChecked = true
+  const goesOn = await usePermissions()
+    .openUserOnboarding(true)
+    .finally(() => (useJoin().isSoundBeingChecked = false))
+  span?.finishSpan()
   logger.info('The session onboarding has closed', { goesOn })
   return goesOn
 }

@@ -24,6 +24,8 @@ export const useRinging = defineStore('ringing', {
     callsHandled: new Set<string>(),
     /** Ids of calls that were cancelled here, even if the cloud doesn't know yet. */
     callsCancelled: new Set<string>(),
+    /** Those of them of which the cloud couldn't be told. */
+    cancelsToRepeat: new Set<string>(),
     /** The user to call if the user agrees to leave the running session. */
     pendingCalleeSwitch: null as FriendEntry | null,
   }),
@@ -88,7 +90,7 @@ export const useRinging = defineStore('ringing', {
       try {
         await cloud().cancelCall(user, callId)
       } catch (error) {
-        this.callsCancelled.delete(callId)
+        this.cancelsToRepeat.add(callId)
         reportError(`[settings] ${ErrorCode.CANCEL_CALL_FAILURE} error cancelling call ${callId}`, error)
       }
     },
