@@ -6,6 +6,7 @@ import type { MediaEvents, MediaLink } from './media-link.ts'
 import { bitrateLimit, readRtcp, withoutReports } from './rtcp.ts'
 import { extensionOf, fromRepeat, type RtpPacket } from './rtp.ts'
 import { speakerAmong } from './speakers.ts'
+import { Voices } from './voices.ts'
 import type { Workload } from './workload.ts'
 
 const tickMs = 100
@@ -15,6 +16,7 @@ const secondTicks = 10
 const ampleRate = 100_000_000
 /** The height that means "no limit". The client library has no other way to say it. */
 const fullHeight = 2160
+const greatestLoudness = 127
 const clockRates = { audio: 48_000, video: 90_000 }
 
 /** Forwards the media of one conference: each member gets what they asked for and their link can carry. */
@@ -22,6 +24,7 @@ export class Bridge {
   readonly #decentRate: number
   readonly #workload: Workload
   readonly #endpoints = new Map<string, Endpoint>()
+  readonly #voices = new Voices()
   /** The last speakers, the latest first. */
   #speakers: string[] = []
   #limits = new Map<string, number>()
@@ -136,17 +139,18 @@ export class Bridge {
     if (!stream) return
     const now = performance.now()
     sender.reception.note(ssrc, number, timestamp, clockRates[stream.media], arrivedAt)
-    let loudness: number | undefined
+    let loudness = greatestLoudness // A sender who doesn't tell it isn't held back.
     if (stream.media === 'audio') {
       const level = extensionOf(header, extensions.audioLevel, 1)
-      if (level) sender.noteLevel((loudness = 127 - (level.readUInt8() & 127)))
+      if (level) sender.noteLevel((loudness = greatestLoudness - (level.readUInt8() & 127)))
     } else {
       const transportNumber = extensionOf(header, extensions.transportNumber, 2)
       if (transportNumber) sender.reception.noteTransportNumber(transportNumber.readUInt16BE(), arrivedAt)
     }
     const packet = ssrc === stream.ssrc ? received : fromRepeat(received, stream)
     if (!packet || !stream.keep(packet, now)) return
-    const due = stream.media === 'audio' ? stream.gate.pass(packet, loudness, now) : [packet]
+    const due =
+      stream.media === 'audio' ? stream.gate.pass(packet, this.#voices.isHeard(sender, loudness, now), now) : [packet]
     for (const each of due) for (const { feeds } of this.#endpoints.values()) feeds.get(stream)?.pass(each)
   }
 

@@ -2,19 +2,25 @@ import { expect, test } from 'vitest'
 import { voiceFormat } from '../focus/offer.ts'
 import { readRtp } from './rtp.ts'
 import { VoiceGate } from './voice-gate.ts'
+import { Voices } from './voices.ts'
 
 const packetMs = 20
 
+function packetAt(original: number) {
+  const bytes = Buffer.alloc(60, 0x7b)
+  bytes.set([0x80, voiceFormat.id])
+  bytes.writeUInt32BE(original * 960, 4)
+  return readRtp(bytes, original)!
+}
+
 test('a silent microphone costs little, and neither its next word nor a lost packet goes unnoticed', () => {
-  const gate = new VoiceGate()
+  const [gate, voices] = [new VoiceGate(), new Voices()]
   let original = 65_000
   const got: { number: number; original: number; length: number }[] = []
   const send = (loudness: number) => {
-    const bytes = Buffer.alloc(60, 0x7b)
-    bytes.set([0x80, voiceFormat.id])
-    bytes.writeUInt32BE(original * 960, 4)
-    const packet = readRtp(bytes, original)!
-    for (const { number, timestamp, payload } of gate.pass(packet, loudness, original * packetMs)) {
+    const now = original * packetMs
+    const isHeard = voices.isHeard(gate, loudness, now)
+    for (const { number, timestamp, payload } of gate.pass(packetAt(original), isHeard, now)) {
       got.push({ number, original: timestamp / 960, length: payload.length })
     }
     original++
@@ -41,4 +47,13 @@ test('a silent microphone costs little, and neither its next word nor a lost pac
   original++ // A packet is lost on its way.
   speak(1, 100)
   expect(got[0]!.number).toBe(before + 2)
+})
+
+test('a voice that is heard only for a moment leaves no gap in the numbers', () => {
+  const gate = new VoiceGate()
+  const isHeardAt = (original: number) => original % 15 < 5
+  const sent = Array.from({ length: 60 }, (_, original) => original).flatMap((original) =>
+    gate.pass(packetAt(original), isHeardAt(original), original * packetMs),
+  )
+  expect(sent.map(({ number }) => number)).toEqual([...sent.keys()])
 })

@@ -1,31 +1,27 @@
 import { ContinuousNumbers } from './packet-numbers.ts'
 import { renumbered, type RtpPacket } from './rtp.ts'
 
-/** Loudness from 0 to 127, in dB. What is below can't be heard beside a voice. */
-const audibleLoudness = 62
-/** A pause between two words is no silence. */
-const silentAfterMs = 2000
 /** As often as an encoder with discontinuous transmission sends a sign of life. */
 const betweenSignsMs = 400
 /** A word begins softly, in the last packets before one that is loud. */
 const heldPackets = 3
 
 /**
- * Holds back what a silent microphone sends. To the receivers it looks as if the sender's encoder paused by itself
- * (discontinuous transmission): there are no gaps in the numbers, and their decoders play comfort noise meanwhile.
+ * Holds back what a silent microphone sends, or one that isn't heard. To the receivers it looks as if the sender's encoder
+ * paused by itself (discontinuous transmission): there are no gaps in the numbers, and their decoders play comfort noise
+ * meanwhile.
  */
 export class VoiceGate {
   readonly #numbers = new ContinuousNumbers()
   #held: RtpPacket[] = []
-  #heardAt = -Infinity
   #signAt = -Infinity
 
-  /** Returns what the receivers get now. A sender who doesn't tell the loudness is never held back. */
-  pass(packet: RtpPacket, loudness: number | undefined, now: number): RtpPacket[] {
-    if (loudness === undefined || loudness >= audibleLoudness) this.#heardAt = now
-    if (now - this.#heardAt < silentAfterMs) {
+  /** Returns what the receivers get now. */
+  pass(packet: RtpPacket, isHeard: boolean, now: number): RtpPacket[] {
+    if (isHeard) {
       const due = [...this.#held, packet]
       this.#held = []
+      this.#signAt = -Infinity // The next pause begins with a sign.
       return due.flatMap((each) => this.#send(each))
     }
     if (now - this.#signAt < betweenSignsMs) {

@@ -65,14 +65,14 @@ test('with too much to do, voices stay prompt and pictures get fewer, until ther
   expect(workload.picturesEach).toBe(Infinity)
 })
 
-test('who sends too much only has to wait for their own packets', () => {
+test.each(['voice', 'other'] as const)('who sends too much only has to wait for their own packets: %s', (kind) => {
   const workload = new Workload()
   const [eve, ann] = [{}, {}]
   workload.notePictures(3)
   const waits: number[] = []
   for (let startedAt = now; now < startedAt + 5000; vi.runOnlyPendingTimers()) {
-    for (let packet = 0; packet < 200; packet++) workload.add('other', eve, () => now++)
-    workload.add('other', ann, (arrivedAt) => waits.push(now - arrivedAt))
+    for (let packet = 0; packet < 200; packet++) workload.add(kind, eve, () => now++)
+    workload.add(kind, ann, (arrivedAt) => waits.push(now - arrivedAt))
   }
   expect(Math.max(...waits)).toBeLessThan(15)
   expect(workload.picturesEach).toBe(Infinity)

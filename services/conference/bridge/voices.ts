@@ -1,0 +1,46 @@
+/** Nobody can follow more at once, and to pass on a large room's applause takes more time than a process has. */
+const voicesAtOnce = 10
+/** Loudness from 0 to 127, in dB. What is below can't be heard beside a voice. */
+const audibleLoudness = 62
+/** A pause between two sentences is no silence. */
+const silentAfterMs = 2000
+/** Longer than the pause between two words. */
+const makesWayAfterMs = 200
+/** In dB for each packet. What stays equally loud for some seconds is no speech but a microphone's hum. */
+const humRise = 0.2
+const speechAboveHum = 10
+
+interface Voice {
+  audibleAt: number
+  spokeAt: number
+}
+
+/**
+ * Decides whose voices a room hears: all of them, unless too many speak at once. Then whoever pauses makes way for the
+ * next speaker. So nobody is cut off within a word, and nobody has to wait for a microphone that only hums.
+ */
+export class Voices {
+  readonly #hums = new WeakMap<object, number>()
+  readonly #heard = new Map<object, Voice>()
+
+  /** Whether the others hear what this member's microphone has just sent. */
+  isHeard(member: object, loudness: number, now: number): boolean {
+    const hum = Math.max(audibleLoudness, Math.min(loudness, (this.#hums.get(member) ?? 0) + humRise))
+    this.#hums.set(member, hum)
+    const isSpeech = loudness >= hum + speechAboveHum
+    const former = this.#heard.get(member)
+    if (loudness < audibleLoudness) return former !== undefined && !isSilent(former, now)
+    if (!former && !this.#hasPlace(isSpeech, now)) return false
+    this.#heard.set(member, { audibleAt: now, spokeAt: isSpeech || !former ? now : former.spokeAt })
+    return true
+  }
+
+  #hasPlace(isForSpeech: boolean, now: number): boolean {
+    for (const [member, voice] of this.#heard) if (isSilent(voice, now)) this.#heard.delete(member)
+    if (this.#heard.size < voicesAtOnce) return true
+    const [member, { spokeAt }] = [...this.#heard].reduce((a, b) => (b[1].spokeAt < a[1].spokeAt ? b : a))
+    return isForSpeech && now >= spokeAt + makesWayAfterMs && this.#heard.delete(member)
+  }
+}
+
+const isSilent = ({ audibleAt }: Voice, now: number) => now >= audibleAt + silentAfterMs
