@@ -23,7 +23,7 @@ function openLink(bitsPerSecond: number, wayMs: number) {
     },
     ping: (data) =>
       void setTimeout(() => onPong(Buffer.from(data)), Math.max(0, freeAt - performance.now()) + 2 * wayMs),
-    close: () => {},
+    terminate: () => {},
     on: (_event, listener) => (onPong = listener),
   })
   return { sender, waitsMs, messages }

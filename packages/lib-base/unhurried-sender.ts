@@ -1,9 +1,9 @@
+import { messageBytes, type SendingSocket, UnsentMessages } from './unsent-messages.ts'
+
 /** What is needed of a WebSocket. The other end answers each ping at once, whatever its version. */
-interface Socket {
-  readonly bufferedAmount: number
-  send(data: Uint8Array, options: { fin: boolean }): void
+interface Socket extends SendingSocket<Uint8Array> {
   ping(data: string): void
-  close(): void
+  terminate(): void
   on(event: 'pong', listener: (data: Uint8Array) => void): unknown
 }
 
@@ -22,6 +22,7 @@ const pings = { ahead: 'ahead', after: 'after' }
  */
 export class UnhurriedSender {
   readonly #socket: Socket
+  readonly #unsent: UnsentMessages
   readonly #waiting: Uint8Array[] = []
   readonly #onTheWay: { bytes: number; sentAt: number }[] = []
   #allowedBytes = allowedOnTheWay.first
@@ -32,25 +33,27 @@ export class UnhurriedSender {
 
   constructor(socket: Socket) {
     this.#socket = socket
+    this.#unsent = new UnsentMessages(socket)
     socket.on('pong', (data) => {
       if (String(data) === pings.ahead) this.#wayMs = performance.now() - this.#askedAt
       else if (String(data) === pings.after) this.#noteAnswer()
     })
   }
 
-  /** What hasn't left this machine yet. */
+  /** The memory of what hasn't left this machine yet. */
   get bufferedAmount(): number {
-    return this.#waiting.reduce((sum, { length }) => sum + length, this.#socket.bufferedAmount)
+    return this.#waiting.reduce((sum, { length }) => sum + messageBytes + length, this.#unsent.bytes)
   }
 
   send(message: Uint8Array): void {
-    if (this.#waiting.length === 0 && message.length < smallBytes) return this.#socket.send(message, { fin: true })
+    if (this.#waiting.length === 0 && message.length < smallBytes) return this.#unsent.send(message)
     this.#waiting.push(message)
     this.#sendParts()
   }
 
-  close(): void {
-    this.#socket.close()
+  /** Closes without a closing handshake, for which all that is unsent would have to wait. */
+  terminate(): void {
+    this.#socket.terminate()
   }
 
   get #bytesOnTheWay(): number {
@@ -67,7 +70,7 @@ export class UnhurriedSender {
       const bytes = Math.max(leastPartBytes, Math.floor(this.#allowedBytes / 4))
       const rest = message.subarray(bytes)
       if (rest.length > 0) this.#waiting.unshift(rest)
-      this.#socket.send(message.subarray(0, bytes), { fin: rest.length === 0 })
+      this.#unsent.send(message.subarray(0, bytes), rest.length === 0)
       this.#socket.ping(pings.after)
       this.#onTheWay.push({ bytes: Math.min(bytes, message.length), sentAt: performance.now() })
     }

@@ -404,16 +404,18 @@ test('a message of countless small values, which takes long to read, reaches nob
   expect(received.some(Array.isArray)).toBe(false)
 })
 
+async function enterWithPictures({ place }: Pick<Awaited<ReturnType<typeof start>>, 'place'>, name: string) {
+  const member = await TestMember.join(place('kitchen', name), 'kitchen')
+  const pictures = await openChannel(member, '/pictures')
+  const received: string[] = []
+  pictures.on('message', (data: Buffer) => received.push(data.toString('latin1')))
+  await once(pictures, 'open')
+  return { id: member.place.endpointId, pictures, received }
+}
+
 test('pictures reach those they are for, and a member who does not read misses some', async () => {
   const server = await start()
-  const enter = async (name: string) => {
-    const member = await TestMember.join(server.place('kitchen', name), 'kitchen')
-    const pictures = await openChannel(member, '/pictures')
-    const received: string[] = []
-    pictures.on('message', (data: Buffer) => received.push(data.toString('latin1')))
-    await once(pictures, 'open')
-    return { id: member.place.endpointId, pictures, received }
-  }
+  const enter = (name: string) => enterWithPictures(server, name)
   const [ann, bob, carl] = [await enter('Ann'), await enter('Bob'), await enter('Carl')]
   await expect.poll(() => ann.received).toEqual([`${bob.id}\n`, `${carl.id}\n`])
   ann.pictures.send(`${bob.id}\nfor Bob`)
@@ -433,6 +435,15 @@ test('pictures reach those they are for, and a member who does not read misses s
   ann.pictures.close()
   await expect.poll(() => bob.received.slice(-2)).toEqual([`${ann.id}\n`, `${ann.id}\n\0`])
   expect(bob.received.filter(({ length }) => length > 500_000).length).toBeLessThan(count)
+})
+
+test('a member who reads no pictures is disconnected from them before countless small ones fill the memory', async () => {
+  const server = await start()
+  const [ann, bob] = [await enterWithPictures(server, 'Ann'), await enterWithPictures(server, 'Bob')]
+  bob.pictures.pause()
+  for (let sent = 0; sent < 30; sent++) ann.pictures.send(Buffer.alloc(500_000, `${bob.id}\n`))
+  for (let sent = 0; sent < 3000; sent++) ann.pictures.send(`${bob.id}\n`)
+  await expect.poll(() => ann.received).toContain(`${bob.id}\n\0`)
 })
 
 test('a member that falls silent is removed', async () => {

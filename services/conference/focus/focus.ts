@@ -65,7 +65,7 @@ export class Focus {
     this.#options.channels.delete(session.picturesPath)
     session.end()
     session.endpoint.channel?.close()
-    session.endpoint.pictures?.close()
+    session.endpoint.pictures?.terminate()
     this.#bridge.remove(session.endpoint)
     this.#tellAll()
   }
