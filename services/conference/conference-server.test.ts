@@ -162,12 +162,14 @@ test('a newcomer gets the earlier messages and the same meeting id', async () =>
   expect(bobs).toBe(anns)
 })
 
-test('one account cannot take all places', async () => {
+test('one account cannot take all places, and its oldest one in a room makes way for a new one', async () => {
   const server = await start()
   const joinKitchen = (name: string) => TestMember.join(server.place('kitchen', name), 'kitchen')
   const eves = await Promise.all(Array.from({ length: 10 }, () => joinKitchen('Eve')))
   await expect(joinKitchen('Eve')).rejects.toThrow('429')
-  await joinKitchen('Ann')
+  const ann = await joinKitchen('Ann')
+  const seen = ann.received.filter(({ name, attrs }) => name === 'presence' && !attrs.from.endsWith('/focus'))
+  expect(seen).toHaveLength(5 + 1)
   eves[0]!.socket.close()
   await eves[0]!.ended
   await expect.poll(() => joinKitchen('Eve').then(() => 'joined', String)).toBe('joined')

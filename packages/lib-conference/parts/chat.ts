@@ -58,8 +58,8 @@ export class Chat {
     const { logger } = this.#room
     const limit = new MemberLimit('texts')
     listen(scope, conference, 'conference.messageReceived', (senderId, text, deliveryStamp, nickname, ...rest) => {
-      if (!limit.allows(senderId, text.length)) return
       const [isGuest, messageId, authorId] = rest
+      if (!limit.allows(authorId ?? senderId, text.length)) return // The sender's id is new at each join.
       const senderName = conference.getParticipantById(senderId)?.getDisplayName() ?? nickname
       const message = { senderId, authorId, senderName, text, deliveryStamp, isGuest, messageId }
       const localUser = { currentUserId: conference.myUserId(), currentAuthorId: conference.room?.ownAuthorId }

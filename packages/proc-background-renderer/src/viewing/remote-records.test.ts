@@ -24,10 +24,12 @@ test('a display takes the place of the windows, at its logical size', () => {
   ])
 })
 
-test('a member can open only so many windows, those in front, and none of an absurd shape', () => {
+test('a user can open only so many windows from all devices, those in front, and none of an absurd shape', () => {
   const positions = Array.from({ length: 100 }, (_, id) => makeWindow(id))
-  const records = remoteRecords({ positions, locked: false }, { sharer: 'ann', local: 'me' })
-  expect(records.map(({ id }) => id)).toEqual(positions.slice(76).map(({ id }) => id))
+  const idsBeside = (fromOtherDevices: number) =>
+    remoteRecords({ positions, locked: false }, { sharer: 'ann', local: 'me' }, fromOtherDevices).map(({ id }) => id)
+  expect(idsBeside(0)).toEqual(positions.slice(76).map(({ id }) => id))
+  expect([idsBeside(23), idsBeside(24)]).toEqual([[99], []])
   const sizes = [
     { w: 60, h: 900 },
     { w: 1, h: 900 },

@@ -1,26 +1,33 @@
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
+import { takeRight } from 'es-toolkit'
 
 type Shared = Pick<PeerMessage<'WINDOW_BOUNDS_EVENT'>, 'positions' | 'sharedDisplay' | 'locked'>
 type Devices = { sharer: string; local: string }
 
-/** Each record opens a window with a process of its own. The sharer lists them from back to front. */
+/** For all devices of a user: each record opens a window with a process of its own. */
 const maxSurfaces = 24
 /** A pair window keeps the shape of its picture, so a sliver would leave no room for its bar. */
 const aspectRatios = { min: 1 / 16, max: 100 }
 
-/** What a member's bounds message asks us to show, with sizes in the sharer's logical pixels. */
-export function remoteRecords({ positions, sharedDisplay, locked }: Shared, devices: Devices): WindowData[] {
+/**
+ * What a member's bounds message asks us to show, with sizes in the sharer's logical pixels. `fromOtherDevices` is how many
+ * surfaces the same user shares from elsewhere.
+ */
+export function remoteRecords(
+  { positions, sharedDisplay, locked }: Shared,
+  devices: Devices,
+  fromOtherDevices = 0,
+): WindowData[] {
   if (locked) return []
   const records = sharedDisplay ? [{ ...sharedDisplay, surfaceType: SurfaceType.DISPLAY }] : positions
-  return records
-    .filter(({ removed }) => !removed)
-    .slice(-maxSurfaces)
-    .map((record) => {
-      const scale = record.scaleFactor || 1
-      return { ...record, w: record.w / scale, h: record.h / scale, canonicalId: ownCanonicalId(record, devices) }
-    })
+  const shared = records.filter(({ removed }) => !removed)
+  // The sharer lists them from back to front.
+  return takeRight(shared, maxSurfaces - fromOtherDevices).map((record) => {
+    const scale = record.scaleFactor || 1
+    return { ...record, w: record.w / scale, h: record.h / scale, canonicalId: ownCanonicalId(record, devices) }
+  })
 }
 
 export function hasUsableSize({ w, h }: WindowData): boolean {

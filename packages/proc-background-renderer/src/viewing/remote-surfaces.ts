@@ -83,7 +83,7 @@ export class RemoteSurfaces {
   }
 
   #update(message: PeerMessage<'WINDOW_BOUNDS_EVENT'>): void {
-    const { peer, modes, following } = this.#context
+    const { peer, surfaces, modes, following } = this.#context
     const { VIEW, CONTROL, DRAW } = WindowMode
     if (!message.locked) {
       modes.setSupportedModes(
@@ -92,7 +92,9 @@ export class RemoteSurfaces {
       )
     }
 
-    const records = remoteRecords(message, { sharer: this.#sharer.deviceId, local: peer.localUser.deviceId })
+    const devices = { sharer: this.#sharer.deviceId, local: peer.localUser.deviceId }
+    const ofUser = surfaces.all.filter(({ sharer }) => sharer.uid === this.#sharer.uid)
+    const records = remoteRecords(message, devices, ofUser.length - this.remoteWindows.length)
     const isListed = (canonicalId: string) => records.some((record) => record.canonicalId === canonicalId)
     for (const surface of this.remoteWindows) if (!isListed(surface.canonicalId)) surface.scope.end()
     for (const canonicalId of this.#failedOpens.keys())
