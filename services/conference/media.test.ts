@@ -156,19 +156,20 @@ test('a member who does not accept the invitation gives the port back, and is in
   expect((await ann.invitation()).attrs.sid).not.toBe(invitation.attrs.sid)
 })
 
-test('a member who comes while all media ports are taken is invited once one is free', async () => {
-  const noPort = vi.spyOn(console, 'error').mockReturnValue()
+test('while all media ports are taken, newcomers find the room full, and a device that comes back gets its own', async () => {
+  const report = vi.spyOn(console, 'error').mockReturnValue()
   const finder = createSocket('udp4').bind(0, '127.0.0.1')
   await once(finder, 'listening')
   const { port } = finder.address()
   finder.close()
   const server = await start({ origin: 'http://localhost', media: { address: '127.0.0.1', ports: [port, port] } })
-  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
-  await ann.invitation()
-  const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
-  await expect.poll(() => noPort).toHaveBeenCalledOnce()
-  ann.socket.close()
-  expect(addressIn(await bob.invitation()).candidates[0]!.port).toBe(String(port))
+  const device = '<jitsi_participant_orvelle-presence>{"deviceId":"d1"}</jitsi_participant_orvelle-presence>'
+  const join = (name: string) => TestMember.join(server.place('kitchen', name), 'kitchen', device)
+  await (await join('Ann')).invitation()
+  const refusal = (await join('Bob')).received.at(-1)!
+  expect(refusal.getChild('error')?.getChild('service-unavailable')).toBeDefined()
+  expect(report).toHaveBeenCalledWith(expect.stringContaining(String(port)))
+  expect(addressIn(await (await join('Ann')).invitation()).candidates[0]!.port).toBe(String(port))
 })
 
 test('the operator is told once when no media arrive, as with closed ports', async () => {

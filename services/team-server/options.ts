@@ -11,7 +11,7 @@ export const usage = `npm run serve -- --address=https://HOST[:PORT] --cert=FILE
 
   --folder=FOLDER          where the data is kept (~/.local/share/orvelle-server)
   --media-address=IPV4     the address at which members reach this machine by UDP (that of HOST)
-  --media-ports=FROM-TO    the UDP ports for media, two for each member of a call (21100-21299)
+  --media-ports=FROM-TO    the UDP ports for media, two for each member of a call (21100-21999)
   --conference-url=URL     a conference deployment on other machines, which trusts the key in FOLDER/conference.key
   --smtp=URL               smtp://[USER@]HOST[:PORT] or smtps://…; the password is ORVELLE_SMTP_PASSWORD
   --mail-from=ADDRESS      the sender of the mails (orvelle@HOST)
@@ -25,7 +25,7 @@ const optionTable = {
   key: text,
   folder: { ...text, default: path.join(homedir(), '.local/share/orvelle-server') },
   'media-address': text,
-  'media-ports': { ...text, default: '21100-21299' },
+  'media-ports': { ...text, default: '21100-21999' },
   'conference-url': text,
   smtp: text,
   'mail-from': text,
@@ -51,7 +51,7 @@ export async function readOptions(args: string[]) {
   }
   const [firstPort, lastPort, ...more] = values['media-ports'].split('-').map(Number)
   if (!isPort(firstPort) || !isPort(lastPort) || firstPort >= lastPort || more.length > 0) {
-    throw new Error('--media-ports must be a range such as 21100-21299')
+    throw new Error('--media-ports must be a range such as 21100-21999')
   }
   const { cert, key } = values
   const readTls = () => readCertificate(cert, key, address.hostname)

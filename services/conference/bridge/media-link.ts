@@ -21,6 +21,7 @@ import {
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import { voiceFormat } from '../focus/offer.ts'
+import { freePortsIn } from './free-ports.ts'
 import { protocolOf } from './media-socket.ts'
 import { extendNumber } from './packet-numbers.ts'
 import { readRtp, type RtpPacket } from './rtp.ts'
@@ -79,11 +80,17 @@ const handshakeRecord = 22
 /** Members give up soon after. */
 const lateAfterMs = 15_000
 
-/** The library takes the first free port, which another of our processes may want at the same moment. */
+/**
+ * The library takes the first free port, which another of our processes may want at the same moment. So each link begins
+ * its search somewhere among the lowest ones: a firewall may have fewer of them open than the range has.
+ */
+const searchedPorts = 50
+
 function portRangesIn([first, last]: PublicMedia['ports']): PublicMedia['ports'][] {
-  const somewhere = randomInt(first, last + 1)
+  const lowest = freePortsIn([first, last]).slice(0, searchedPorts)
+  if (lowest.length === 0) return []
   return [
-    [somewhere, last],
+    [lowest[randomInt(lowest.length)]!, last],
     [first, last],
   ]
 }
@@ -140,10 +147,21 @@ export class MediaLink {
 
   /** The library tries a port and binds it later, so two links that opened at once would take the same one. */
   static readonly #openings = new SerialTaskQueue()
+  static #openingCount = 0
+
+  /** Whether there is a port for one more link, besides those that are just opening. */
+  static hasPort({ ports }: PublicMedia): boolean {
+    return freePortsIn(ports).length > MediaLink.#openingCount
+  }
 
   /** Without `publicMedia` the link is for this machine alone. Resolves to nothing if no port is free. */
-  static open(publicMedia: PublicMedia | undefined, workload: Workload): Promise<MediaLink | undefined> {
-    return MediaLink.#openings.add(() => MediaLink.#open(publicMedia, workload))
+  static async open(publicMedia: PublicMedia | undefined, workload: Workload): Promise<MediaLink | undefined> {
+    MediaLink.#openingCount++
+    try {
+      return await MediaLink.#openings.add(() => MediaLink.#open(publicMedia, workload))
+    } finally {
+      MediaLink.#openingCount--
+    }
   }
 
   static async #open(publicMedia: PublicMedia | undefined, workload: Workload): Promise<MediaLink | undefined> {

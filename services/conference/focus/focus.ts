@@ -5,7 +5,7 @@ import { decentRates } from '../bridge/bandwidth.ts'
 import { Bridge } from '../bridge/bridge.ts'
 import { connectChannel } from '../bridge/channel.ts'
 import { Endpoint } from '../bridge/endpoint.ts'
-import type { MediaLink } from '../bridge/media-link.ts'
+import { MediaLink } from '../bridge/media-link.ts'
 import { connectPictures } from '../bridge/pictures.ts'
 import type { Member } from '../rooms/member.ts'
 import type { ConferenceKind } from '../signalling/access-token.ts'
@@ -41,6 +41,14 @@ export class Focus {
   constructor(kind: ConferenceKind, options: FocusOptions) {
     this.#bridge = new Bridge(decentRates[kind], options.workload)
     this.#options = options
+  }
+
+  /** Whether another member would find a media port. If not, the operator is told. */
+  hasPort(): boolean {
+    const media = this.#options.publicAddress?.media
+    if (!media || MediaLink.hasPort(media)) return true
+    console.error(`Somebody can't join, as the UDP ports ${media.ports.join('-')} are all taken`)
+    return false
   }
 
   join(member: Member): void {

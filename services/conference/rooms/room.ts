@@ -93,7 +93,9 @@ export class Room {
       if (member.stream.access.joinUntil <= Date.now()) return refuse('not-authorized')
       const former = this.#formerPlacesOf(member, profile?.deviceId)
       for (const other of former) this.#remove(other)
-      if (this.#members.size >= memberLimit) return refuse('service-unavailable')
+      // Whoever comes back has had a media port, which is free in a moment.
+      const hasPort = former.length > 0 || this.#focus.hasPort()
+      if (this.#members.size >= memberLimit || !hasPort) return refuse('service-unavailable')
       member.send(focusPresence(member.stream.domain), focusId)
       for (const other of this.#members.values()) {
         member.send(presenceOf(other, { isModerator: this.#isModerator(other) }), other.id)
