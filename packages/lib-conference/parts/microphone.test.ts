@@ -86,6 +86,38 @@ test.each([
   },
 )
 
+test('a microphone with a loose plug is used again, and the default one only if it fails once more', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  vi.stubGlobal('localStorage', { getItem: () => 'b' })
+  library.devices = [device('default'), device('b')]
+  await open('b')
+  const pullOut = async () => {
+    const track = library.tracks.at(-1)!
+    await track.dispose()
+    track.fire('track.stopped')
+  }
+  await pullOut()
+  await vi.advanceTimersByTimeAsync(500)
+  expect(library.tracks.map(({ deviceId }) => deviceId)).toEqual(['b', 'b'])
+
+  await pullOut()
+  library.opening = busy()
+  await vi.advanceTimersByTimeAsync(500)
+  library.opening = Promise.resolve()
+  await vi.advanceTimersByTimeAsync(500)
+  expect(library.tracks.at(-1)).toMatchObject({ deviceId: 'default', isLive: true })
+})
+
+test("a headset that is muted in the system's mixer stays in use, and no other microphone comes on", async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  await open('a')
+  library.tracks[0]!.fire('track.no_data_from_source', true)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(library.tracks).toMatchObject([{ isLive: true, muted: false }])
+})
+
 test('a microphone that hangs is given up with a notice, and closed if it opens after all', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

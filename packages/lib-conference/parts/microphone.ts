@@ -76,8 +76,7 @@ export class Microphone {
   }
 
   get #isWorking(): boolean {
-    const source = this.#current?.source
-    return source?.readyState === 'live' && !source.muted
+    return this.#current?.source.readyState === 'live'
   }
 
   async muteAudio(): Promise<void> {
@@ -171,9 +170,10 @@ export class Microphone {
     if (effect) await logger.errorIfFails('[OV-AUDIO] Failed to apply noise suppression', () => track.setEffect(effect))
   }
 
-  #follow({ track, scope }: OpenMicrophone): void {
+  #follow({ track, source, scope }: OpenMicrophone): void {
     listen(scope, track, 'track.no_data_from_source', (isSilent) => {
-      if (!isSilent) return // The source delivers data again.
+      // A live source is silent while the user has muted it in the system's mixer. Another one would be heard instead.
+      if (!isSilent || source.readyState === 'live') return
       logger.error('Receiving no data from source', { deviceId: track.getDeviceId() })
       this.#retry()
     })
@@ -183,7 +183,10 @@ export class Microphone {
     })
   }
 
-  /** Opens the default microphone in a moment. After a few attempts, or a long one, the user is shown as muted. */
+  /**
+   * Opens the preferred microphone in a moment, as its plug may only be loose, and then the default one. After a few
+   * attempts, or a long one, the user is shown as muted.
+   */
   #retry(hasHung = false): void {
     const scope = this.#room.joined?.scope
     const isLast = this.#retries === maxRetries
@@ -192,8 +195,8 @@ export class Microphone {
     this.#cancelRetry?.()
     this.#cancelRetry = scope.after(retryDelayMs, () => {
       if (this.#isWorking) return
-      this.#retries++
-      void this.openMicrophone()
+      const mayBeBack = this.#retries++ === 0 && !hasHung
+      void this.openMicrophone(mayBeBack ? getPreferredDevices().micDeviceId : undefined)
     })
   }
 
