@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { type PixelPicture, scrollSupport } from '../pictures/exact-picture.ts'
 import { PictureUnpacker } from '../rendering/picture-unpacker.ts'
 import { ExactDelivery } from './exact-delivery.ts'
+import { PicturePacker } from './picture-packer.ts'
 
 const pictures = [1, 2, 3, 4].map((takenAt): PixelPicture => ({
   ...{ width: 640, height: 16, places: [], takenAt },
@@ -70,6 +71,19 @@ test('a viewer who has fallen behind gets another chance while the page keeps mo
   expect(delivery.isEnough).toBe(false)
   delivery.noteShown('Bob', chance)
   expect(delivery.isEnough).toBe(true)
+})
+
+test('a film is left to the video, and packed only now and then to see whether that has changed', () => {
+  const pack = vi.spyOn(PicturePacker.prototype, 'pack')
+  const { delivery, send } = deliverTo('Bob')
+  delivery.noteShown('Bob', 0)
+  const [width, height] = [640, 320]
+  const frames = [0, 1].map(() => Uint32Array.from({ length: width * height }, () => 2 ** 24 * Math.random()))
+  for (let takenAt = 1; takenAt <= 200; takenAt++) {
+    expect(send({ width, height, places: [], takenAt, pixels: frames[takenAt % 2]! })).toEqual([])
+    vi.advanceTimersByTime(50)
+  }
+  expect(pack).toHaveBeenCalledTimes(4)
 })
 
 test('a viewer whose answer got lost is sent a whole picture later, and then every one again', () => {

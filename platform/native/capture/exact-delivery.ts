@@ -53,6 +53,8 @@ interface Viewer {
   msPerByte: number[]
   /** When its last answers came. */
   answeredAt: number[]
+  /** When a picture was last packed in vain, as it was too large or the link too slow. */
+  gaveUpAt: number
 }
 
 export interface PackedPicture {
@@ -119,13 +121,15 @@ export class ExactDelivery {
     return [...Map.groupBy(due, ({ lacks }) => lacks)].flatMap(([lacks, viewers]) => {
       const packed = this.#packer.pack(picture, lacks)
       if (!packed) {
-        for (const viewer of viewers) viewer.keepsUp = false
+        for (const viewer of viewers) Object.assign(viewer, { keepsUp: false, gaveUpAt: now })
         return []
       }
       const takers = viewers.filter((viewer) => {
         const isQuick = expectedMs(viewer, packed.length) <= slowMs
         viewer.keepsUp = isQuick && (viewer.keepsUp || this.#isResting(now))
-        return isQuick || this.#isResting(now)
+        if (isQuick || this.#isResting(now)) return true
+        viewer.gaveUpAt = now
+        return false
       })
       for (const viewer of takers) {
         const isBehind = viewer.onTheWay.some(({ bytes }) => bytes >= telltale.bytes)
@@ -145,8 +149,8 @@ export class ExactDelivery {
     const [oldest] = viewer.onTheWay
     if (!viewer.sent && viewer.askedAt.length === mostWhole && now < viewer.askedAt[0]! + 1000) return false
     const hasNewest = viewer.sent === this.#newest
-    const heardAt = viewer.answeredAt.at(-1) ?? viewer.askedAt.at(-1)!
-    const hasChance = this.#isResting(now) || now > heardAt + secondChanceMs
+    const triedAt = Math.max(viewer.answeredAt.at(-1) ?? viewer.askedAt.at(-1)!, viewer.gaveUpAt)
+    const hasChance = this.#isResting(now) || now > triedAt + secondChanceMs
     if (viewer.keepsUp ? hasNewest && !mustProve : (hasNewest && oldest) || !hasChance) return false
     // While pictures still arrive over a narrow link, a video beside them would only slow them down.
     const isLate = oldest !== undefined && now > Math.max(oldest.sentAt, viewer.answeredAt.at(-1) ?? 0) + lateMs
@@ -189,6 +193,7 @@ const newViewer = (name: string, canScroll: boolean, askedAt: number[]): Viewer 
   quickestMs: Infinity,
   msPerByte: Array.from({ length: telltale.pictures }, () => 0),
   answeredAt: [],
+  gaveUpAt: -Infinity,
 })
 
 /** How long a picture takes when nothing is in its way. */
