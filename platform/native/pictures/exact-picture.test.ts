@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { drawVideoFrame } from '../capture/draw-video-frame.ts'
 import { PicturePacker } from '../capture/picture-packer.ts'
 import { PictureUnpacker } from '../rendering/picture-unpacker.ts'
-import type { PixelPicture } from './exact-picture.ts'
+import { noScroll, type PixelPicture, readExactPicture, writeExactPicture } from './exact-picture.ts'
 import { createVideoFrame } from './video-frame.ts'
 
 const [width, height] = [640, 40]
@@ -65,6 +65,14 @@ test.each<[string, (scroll: Uint32Array) => unknown]>([
   expect(unpacker.unpack(packed.slice().buffer)).toMatchObject(scrolled)
   spoil(new Uint32Array(packed.buffer, 4 * 11, 8))
   expect(unpacker.unpack(packed.buffer)).toBeUndefined()
+})
+
+test('a picture with rows of no height is refused, as it could name millions of them', () => {
+  const read = (...tops: number[]) => {
+    const rows = tops.map((top) => ({ top, end: 20 }))
+    return readExactPicture(writeExactPicture({ ...page, scroll: noScroll, rows, packed: new Uint8Array() }).buffer)
+  }
+  expect([read(0), read(0, 20)]).toEqual([expect.objectContaining({ width }), undefined])
 })
 
 test('a picture of a window that no display can have is refused', () => {

@@ -87,7 +87,7 @@ export function readExactPicture(bytes: ArrayBuffer): ExactPicture | undefined {
   }
   const areas = scroll.by === 0 ? places : [...places, scroll]
   const isInOrder = rows.every(
-    ({ top, end }, index) => top >= (rows[index - 1]?.end ?? 0) && end >= top && end <= height,
+    ({ top, end }, index) => top >= (rows[index - 1]?.end ?? 0) && end > top && end <= height,
   )
   if (!isInOrder || !areas.every((area) => isInside(area, { width, height }))) return undefined
   return { width, height, scroll, rows, takenAt, places, packed: new Uint8Array(bytes, 4 * end) }
