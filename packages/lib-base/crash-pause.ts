@@ -1,19 +1,23 @@
-const firstPauseMs = 1000
 /** A page that has worked for this long has started well. */
 const soundLifeMs = 60_000
 
 /**
- * How long to wait before a page that has crashed is opened again. The pause doubles while a page crashes again and
+ * How long to wait before a page or thread that has crashed is started again. The pause doubles while it crashes again and
  * again, so that it doesn't keep the machine busy.
  */
 export class CrashPause {
-  #pauseMs = firstPauseMs
+  readonly #firstPauseMs: number
+  #pauseMs: number
   #crashedAt = -Infinity
+
+  constructor(firstPauseMs = 1000) {
+    this.#firstPauseMs = this.#pauseMs = firstPauseMs
+  }
 
   afterCrash(): number {
     const now = performance.now()
     const lifeMs = now - this.#crashedAt - this.#pauseMs
     this.#crashedAt = now
-    return (this.#pauseMs = lifeMs > soundLifeMs ? firstPauseMs : 2 * this.#pauseMs)
+    return (this.#pauseMs = lifeMs > soundLifeMs ? this.#firstPauseMs : 2 * this.#pauseMs)
   }
 }
