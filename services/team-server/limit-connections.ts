@@ -11,7 +11,7 @@ const maxIdle = 1000
  */
 const maxRequestsAtOnce = 2
 
-/** A download that nobody reads holds megabytes of the kernel's memory. */
+/** What nobody reads holds megabytes of the kernel's memory. */
 const unreadLimitMs = 30_000
 
 interface Connection {
@@ -23,7 +23,7 @@ interface Connection {
 
 /**
  * Closes the oldest connection without a request when there are too many of them, and each whose client has stopped
- * reading the response or doesn't wait for it. Otherwise any stranger could take all the files that the process may open,
+ * reading or doesn't wait for the response. Otherwise any stranger could take all the files that the process may open,
  * the machine's memory or everybody's time.
  */
 export function limitConnections(server: Server, limitMs = unreadLimitMs): void {
@@ -36,6 +36,10 @@ export function limitConnections(server: Server, limitMs = unreadLimitMs): void 
     idle.add(connection)
     const [oldest] = idle
     if (idle.size > maxIdle) oldest!.socket.destroy()
+  }
+  /** Only a reset frees what waits in the kernel. */
+  const resetIfUnread = (output: ServerResponse | Socket, { socket }: Connection) => {
+    output.setTimeout(limitMs, () => output.writableLength > 0 && socket.resetAndDestroy())
   }
   server.on('connection', (socket: Socket) => {
     const client = clientOf(socket)
@@ -50,17 +54,20 @@ export function limitConnections(server: Server, limitMs = unreadLimitMs): void 
   server.on('request', (request: IncomingMessage, response: ServerResponse) => {
     const connection = open.get(clientOf(request.socket))
     if (!connection) return
-    const { socket } = connection
     // Thousands of requests in a row would each open a connection to a service.
     if (++connection.requests > maxRequestsAtOnce) return void request.socket.destroy()
     idle.delete(connection)
-    // Only a reset frees what waits in the kernel.
-    response.setTimeout(limitMs, () => response.writableLength > 0 && socket.resetAndDestroy())
+    resetIfUnread(response, connection)
     response.on('close', () => {
-      if (--connection.requests === 0 && !socket.destroyed) addIdle(connection)
+      if (--connection.requests === 0 && !connection.socket.destroyed) addIdle(connection)
     })
   })
-  server.on('upgrade', ({ socket }: IncomingMessage) => idle.delete(open.get(clientOf(socket))!))
+  server.on('upgrade', ({ socket }: IncomingMessage) => {
+    const connection = open.get(clientOf(socket))
+    if (!connection) return
+    idle.delete(connection)
+    resetIfUnread(socket, connection)
+  })
 }
 
 const clientOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress} ${remotePort}`
