@@ -1,14 +1,14 @@
 import { EventEmitter } from 'node:events'
 import type { ServerResponse } from 'node:http'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebChannel } from './web-channel.ts'
 
 /** A fake response that records what is written to it. */
 function makeAnswer() {
   const written: string[] = []
-  const answer = Object.assign(new EventEmitter(), {
+  const answer: EventEmitter = Object.assign(new EventEmitter(), {
     write: (text: string) => written.push(text),
-    end: () => undefined,
+    end: () => answer.emit('end'),
   })
   return { written, response: answer as unknown as ServerResponse }
 }
@@ -31,4 +31,29 @@ test('a message that reaches the disk after the client has asked again is still 
   channel.hold(response, true, 1)
   for (const tell of held) tell()
   expect(written).toEqual(['27\n[[2,[{"result":"stored"}]]]'])
+})
+
+test('a channel lasts while its client asks on, and not much longer', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const ended = vi.fn()
+  const stream = { receive: () => undefined, end: () => undefined }
+  const channel = new WebChannel(
+    () => stream,
+    (tell) => tell(),
+    ended,
+  )
+  let isCut = false
+  const ask = () => {
+    if (isCut) return
+    const { response } = makeAnswer()
+    response.once('end', () => setTimeout(ask, 100))
+    channel.hold(response, false, 1)
+  }
+  ask()
+  vi.advanceTimersByTime(3600_000)
+  expect(ended).not.toHaveBeenCalled()
+  isCut = true
+  vi.advanceTimersByTime(120_000)
+  expect(ended).toHaveBeenCalledOnce()
 })
