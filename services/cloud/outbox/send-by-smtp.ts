@@ -12,46 +12,72 @@ export interface SmtpOptions {
 
 /** Many servers refuse the first mail from a sender that they don't know, and take it some minutes later. */
 const retryDelaysMs = [60_000, 300_000, 900_000]
+/** How long the end waits for the mails that are on their way. */
+const longestPartingMs = 5000
 
 /**
- * Hands every new mail of the outbox to a mail server and notes the outcome in its record. A mail that fails stays in
- * the outbox for the operator. Returns the function that stops it.
+ * Hands every new mail of the outbox to a mail server, and first those that still waited when the cloud ended. Their
+ * records say how it went. A mail that fails stays in the outbox for the operator. Returns the function that stops it.
  */
-export function sendBySmtp(documents: Documents, { url, password, from }: SmtpOptions, origin: string): () => void {
+export function sendBySmtp(
+  documents: Documents,
+  { url, password, from }: SmtpOptions,
+  origin: string,
+): () => Promise<void> {
   const { protocol, hostname, port, username } = new URL(url)
   const transport = createTransport({
+    // Mail servers refuse a sender who comes with many connections at once.
+    pool: true,
+    maxConnections: 2,
     host: hostname,
     port: Number(port) || undefined,
     secure: protocol === 'smtps:',
     // The password never travels in the clear.
     ...(username && { auth: { user: decodeURIComponent(username), pass: password }, requireTLS: true }),
   })
+  const underWay = new Set<Promise<void>>()
   let isStopped = false
 
-  async function deliver(path: string, [retryDelayMs, ...laterDelaysMs] = retryDelaysMs): Promise<void> {
+  async function send(path: string, [retryDelayMs, ...laterDelaysMs]: number[]): Promise<void> {
     const mail = documents.read(path, mailSchema)
     if (!mail) return
     const { subject, text, link } = mailText(mail, origin)
-    let state: 'SUCCESS' | 'ERROR' | 'RETRY' = 'SUCCESS'
+    let state: 'SUCCESS' | 'ERROR' = 'SUCCESS'
     try {
       await transport.sendMail({ from, to: mail.to, subject, text: link ? `${text}\n\n${link}\n` : `${text}\n` })
     } catch (error) {
+      if (isStopped) return // It waits for the next start.
       const { message, responseCode } = error as Error & { responseCode?: number }
       const isFinal = retryDelayMs === undefined || (responseCode !== undefined && responseCode >= 500)
-      state = isFinal ? 'ERROR' : 'RETRY'
       console.error(`The mail to ${mail.to} could not be sent${isFinal ? '' : ' yet'}: ${message}`)
+      if (!isFinal) return void setTimeout(() => deliver(path, laterDelaysMs), retryDelayMs).unref()
+      state = 'ERROR'
     }
-    if (isStopped) return
     documents.patch(path, { delivery: { state } })
-    if (state === 'RETRY') setTimeout(() => void deliver(path, laterDelaysMs), retryDelayMs).unref()
+  }
+
+  function deliver(path: string, delaysMs = retryDelaysMs): void {
+    if (isStopped) return
+    const sending = send(path, delaysMs).finally(() => underWay.delete(sending))
+    underWay.add(sending)
   }
 
   const stopWatching = documents.watch('mail', (changes) => {
-    for (const { path, before, after } of changes) if (after && !before) void deliver(path)
+    for (const { path, before, after } of changes) {
+      if (!after || before) continue
+      documents.patch(path, { delivery: { state: 'RETRY' } })
+      deliver(path)
+    }
   })
-  return () => {
+  for (const document of documents.list('mail')) {
+    if (document.as(mailSchema)?.delivery?.state === 'RETRY') deliver(document.path)
+  }
+  return async () => {
     isStopped = true
     stopWatching()
     transport.close()
+    const timer = setTimeout(() => transport.close({ force: true }), longestPartingMs)
+    await Promise.all(underWay)
+    clearTimeout(timer)
   }
 }
