@@ -29,16 +29,19 @@ function twoColourPicture(): Promise<Buffer> {
   return encodePng({ width, height, pixels })
 }
 
-/** The colours of the photo that the element shows, loaded under its page's policy. */
-async function coloursOfPhoto(element: Locator): Promise<string[]> {
+/** The photo that the element shows, loaded under its page's policy. */
+async function photoIn(element: Locator): Promise<{ longestSide: number; colours: string[] }> {
   const address = await element.evaluate(async (element) => {
     const image = Object.assign(new Image(), { src: getComputedStyle(element).backgroundImage.slice(5, -2) })
     await image.decode()
     return image.src
   })
-  const { pixels } = decodePng(Buffer.from(await (await fetch(address)).arrayBuffer()))
+  const { width, height, pixels } = decodePng(Buffer.from(await (await fetch(address)).arrayBuffer()))
   const colours = new Set(new Uint32Array(pixels.slice().buffer))
-  return [...colours].map((colour) => new Uint8Array(Uint32Array.of(colour).buffer).join())
+  return {
+    longestSide: Math.max(width, height),
+    colours: [...colours].map((colour) => new Uint8Array(Uint32Array.of(colour).buffer).join()),
+  }
 }
 
 /** Resolves only if the page's policy stops the picture. */
@@ -135,7 +138,8 @@ test('profile, devices and session settings outlast a restart and shape a call, 
   await ann.input.pointAt(dialog.page.getByLabel('Move the top left corner'))
   await ann.input.xdotool('mousedown', 1, 'mousemove_relative', 200, 100, 'sleep', 0.2, 'mouseup', 1)
   await dialog.click('Save')
-  expect(await coloursOfPhoto(dialog.page.locator('.user-photo'))).toEqual([blue.join()])
+  const photo = { longestSide: 400, colours: [blue.join()] }
+  expect(await photoIn(dialog.page.locator('.user-photo'))).toEqual(photo)
 
   await dialog.click(
     'General',
@@ -162,7 +166,7 @@ test('profile, devices and session settings outlast a restart and shape a call, 
   const [call, bobsCall] = await Promise.all([ann.join(room), bob.join(room)])
   const ratedAfter = sleep(10_000) // Nobody is asked about a shorter session.
   const photoInCall = bobsCall.locator('.video-cell[aria-label="Ann Lee"] .user-photo')
-  await expect.poll(() => coloursOfPhoto(photoInCall)).toEqual([blue.join()])
+  await expect.poll(() => photoIn(photoInCall)).toEqual(photo)
   const otherHost = `http://127.0.0.1:${office.conferencePort}`
   expect(await directiveAgainstPicture(bobsCall, `${otherHost}/photo.png`)).toBe('img-src')
   await shownWindow(ann, 'Orvelle - Share Windows')

@@ -20,7 +20,7 @@ interface Picture {
 
 /** Raster formats only, because an SVG could contain a script. */
 const pictureTypes = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
-/** The application sends 1200 x 1200 at most. Each picture is decoded wherever its owner appears. */
+/** Former versions of the application send up to 1200 x 1200. Each picture is decoded wherever its owner appears. */
 const maxPixels = 2_000_000
 /** No PNG of that size is larger. */
 const largestUpload = 5 * 1024 * 1024
@@ -62,7 +62,12 @@ export class Pictures {
       sendJson(response, describe(path, picture))
     } else if (url.searchParams.get('token') !== picture.token) throw refusal(path)
     else {
-      const headers = { 'Content-Type': picture.contentType, 'X-Content-Type-Options': 'nosniff' }
+      const headers = {
+        'Content-Type': picture.contentType,
+        'X-Content-Type-Options': 'nosniff',
+        // Each picture has an address of its own. Only its viewers keep it: a proxy would still serve one that is gone.
+        'Cache-Control': 'private, max-age=31536000, immutable',
+      }
       response.writeHead(200, headers).end(this.#store.read('picture-bytes', path))
     }
     return true

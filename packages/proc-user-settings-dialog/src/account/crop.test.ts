@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { croppedPixels, editedSize, moveHandle } from './crop.ts'
+import { croppedPixels, moveHandle, sizeWithin } from './crop.ts'
 
 const size = (width: number, height: number) => ({ width, height })
 const box = (x: number, y: number, width: number, height: number) => ({ x, y, width, height })
@@ -10,8 +10,8 @@ test.each([
   [size(1800, 2400), size(900, 1200)],
   [size(1200, 30), size(1200, 30)],
   [size(9000, 1), size(1200, 1)],
-])('a picture of %o is edited at %o', (original, edited) => {
-  expect(editedSize(original)).toEqual(edited)
+])('a picture of %o fits into 1200 pixels as %o', (original, fitted) => {
+  expect(sizeWithin(1200, original)).toEqual(fitted)
 })
 
 test.each([

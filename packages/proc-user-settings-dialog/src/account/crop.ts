@@ -1,7 +1,10 @@
 import type { Bounds, Point, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { clamp } from 'es-toolkit'
 
-const largestSidePx = 1200
+/** The longest side of a picture that is edited, so that a small part of it is still sharp. */
+export const editedSidePx = 1200
+/** That of the photo which is kept. Everybody who knows the user loads it. */
+export const keptSidePx = 400
 
 /** Where each handle sits on the crop rectangle: 0 is the left or top edge, 1 the opposite one. */
 export const handles = {
@@ -12,9 +15,9 @@ export const handles = {
 }
 export type Handle = keyof typeof handles
 
-/** The size at which a picture is edited and uploaded. */
-export function editedSize({ width, height }: Size): Size {
-  const scale = Math.min(1, largestSidePx / Math.max(width, height))
+/** The size of a picture once none of its sides is longer than this. */
+export function sizeWithin(longestSidePx: number, { width, height }: Size): Size {
+  const scale = Math.min(1, longestSidePx / Math.max(width, height))
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
