@@ -24,18 +24,21 @@ export interface PresenceView {
 }
 
 /**
- * Computes a user's `user-presence` document: collaborators, occupied rooms and calls. Only the collaborators in
- * `changed` are recomputed.
+ * Computes a user's `user-presence` document: collaborators, occupied rooms and calls. With `changed`, the others'
+ * entries are those of the last view.
  */
 export function buildPresenceView(
   uid: string,
   facts: PresenceFacts,
-  changed = facts.around(uid),
+  changed?: Set<string>,
   last?: PresenceView,
 ): PresenceView {
   const rooms = facts.roomsOf(uid)
-  const friends = { ...last?.friends }
-  for (const other of changed) friends[other] = buildFriend(uid, other, facts)
+  const friends: PresenceView['friends'] = {}
+  for (const other of facts.around(uid)) {
+    const known = changed && !changed.has(other) ? last?.friends[other] : undefined
+    friends[other] = known ?? buildFriend(uid, other, facts)
+  }
   const active = rooms.flatMap(({ id }) => {
     const users = [...facts.presentIn(id)].filter((other) => other !== uid).map((other) => facts.profileOf(other))
     return users.length ? [[id, { users }] as const] : []

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { runGuarded } from '@orvelle/lib-base/run-guarded.ts'
+import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import type { Accounts } from '../accounts/accounts.ts'
 import type { Documents } from '../documents/documents.ts'
 import type { Realtime } from '../realtime/realtime.ts'
@@ -10,6 +11,12 @@ import { buildPresenceView, emptyProfile, type PresenceFacts, type PresenceView 
 import { friendshipSchema, profileSchema, roomSchema } from './records.ts'
 import { peopleIn } from './sessions.ts'
 
+/**
+ * A client gets its view only as a whole, with an entry for each collaborator. In a room for 150 people a change of one
+ * sends 22,000 entries, or 12 MB, so changes that follow are collected. A team of 20 never notices.
+ */
+const entriesPerSecond = 8000
+
 /** Keeps the `user-presence` documents current: each change updates the views of the users who can see it. */
 export class Presence {
   readonly #documents: Documents
@@ -17,21 +24,29 @@ export class Presence {
   readonly #circle: Circle
   readonly #calls: Calls
   readonly #realtime: Realtime
-  /** The users whose views are stale, each with the collaborators who changed. Undefined means all of them. */
+  /**
+   * The users whose views are stale, each with the collaborators who changed. Undefined means all of them, at once: the
+   * user has changed or has a call.
+   */
   readonly #due = new Map<string, Set<string> | undefined>()
+  readonly #budget = new TokenBucket(entriesPerSecond, entriesPerSecond)
+  #isScheduled = false
+  /** Runs while the changes of collaborators are collected. */
+  #pause: NodeJS.Timeout | undefined
 
   constructor(documents: Documents, realtime: Realtime, circle: Circle, accounts: Accounts) {
     this.#accounts = accounts
     this.#documents = documents
     this.#circle = circle
     const isInUse = (room: string) => peopleIn(realtime.get(`orvelle-sessions/${room}`)).size > 0
-    this.#calls = new Calls(documents, isInUse, (people) => this.#renew(people))
+    this.#calls = new Calls(documents, isInUse, (people) => people.forEach((uid) => this.#renew(uid)))
     this.#realtime = realtime
     this.#follow(documents, realtime)
-    for (const { id } of documents.list('users')) this.#renew([id])
+    for (const { id } of documents.list('users')) this.#renew(id)
   }
 
   end(): void {
+    clearTimeout(this.#pause)
     this.#calls.end()
   }
 
@@ -44,12 +59,18 @@ export class Presence {
     })
     documents.watch('orvelles', (changes) => {
       for (const { before, after } of changes) {
-        const [were, are] = [before, after].map((room) => room?.as(roomSchema)?.members ?? [])
-        if (!isDeepStrictEqual(were, are)) this.#renew([...were!, ...are!])
+        const [were = [], are = []] = [before, after].map((room) => room?.as(roomSchema)?.members)
+        const viewers = new Set([...were, ...are])
+        for (const uid of viewers) if (were.includes(uid) !== are.includes(uid)) this.#show(uid, viewers)
       }
     })
     documents.watch('friendships', (changes) => {
-      for (const { after } of changes) this.#renew(after?.as(friendshipSchema)?.users ?? [])
+      for (const { after } of changes) {
+        const [one, other] = after?.as(friendshipSchema)?.users ?? []
+        if (!one || !other) continue
+        this.#renew(one, other)
+        this.#renew(other, one)
+      }
     })
     realtime.watchKind('users-online', (uid, before, after) => {
       if (isOnline(before) !== isOnline(after)) this.#show(uid)
@@ -61,35 +82,47 @@ export class Presence {
   }
 
   /** Marks a user as changed, in their own view and in all views that show them. */
-  #show(uid: string): void {
-    this.#renew([uid])
-    for (const other of this.#circle.around(uid)) {
-      if (!this.#due.has(other)) this.#due.set(other, new Set())
-      this.#due.get(other)?.add(uid)
-    }
+  #show(uid: string, viewers = this.#circle.around(uid)): void {
+    this.#renew(uid)
+    for (const viewer of viewers) this.#renew(viewer, uid)
   }
 
-  /** Schedules these users' views for recomputing, once for all changes in this turn of the event loop. */
-  #renew(people: Iterable<string>): void {
-    if (!this.#due.size) setImmediate(() => this.#draw())
-    for (const uid of people) this.#due.set(uid, undefined)
+  /** Schedules a user's view for an update, once for all changes in this turn of the event loop. */
+  #renew(uid: string, changed?: string): void {
+    const others = this.#due.has(uid) ? this.#due.get(uid) : new Set<string>()
+    this.#due.set(uid, changed === undefined ? undefined : others?.add(changed))
+    if (!this.#isScheduled) setImmediate(() => this.#draw())
+    this.#isScheduled = true
   }
 
   #draw(): void {
+    this.#isScheduled = false
     const facts = this.#gatherFacts()
-    const due = [...this.#due]
-    this.#due.clear()
-    for (const [uid, changed] of due)
-      runGuarded(`Skipped the view of ${uid}:`, () => this.#buildView(uid, facts, changed))
+    let entries = 0
+    for (const [uid, changed] of this.#due) {
+      if (changed && this.#pause) continue
+      this.#due.delete(uid)
+      const sent = runGuarded(`Skipped the view of ${uid}:`, () => this.#buildView(uid, facts, changed))
+      if (changed) entries += sent ?? 0
+    }
+    const pauseMs = this.#budget.spend(entries)
+    if (this.#pause || pauseMs === 0) return
+    this.#pause = setTimeout(() => {
+      this.#pause = undefined
+      this.#draw()
+    }, pauseMs)
   }
 
-  #buildView(uid: string, facts: PresenceFacts, changed: Set<string> | undefined): void {
-    if (!this.#documents.get(`users/${uid}`)) return
+  /** Returns how many entries the user gets. */
+  #buildView(uid: string, facts: PresenceFacts, changed: Set<string> | undefined): number {
+    if (!this.#documents.get(`users/${uid}`)) return 0
     const path = `user-presence/${uid}`
     // Only this class writes the views, and they don't outlive the process.
     const last = this.#documents.get(path)?.data as unknown as PresenceView | undefined
-    const view = last && changed ? buildPresenceView(uid, facts, changed, last) : buildPresenceView(uid, facts)
-    if (!isDeepStrictEqual(last, view)) this.#documents.put(path, view)
+    const view = buildPresenceView(uid, facts, changed, last)
+    if (isDeepStrictEqual(last, view)) return 0
+    this.#documents.put(path, view)
+    return Object.keys(view.friends).length
   }
 
   /** Memoised for one turn, because many views read the same facts. */
