@@ -4,18 +4,20 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
 import { signInWithEmailAndPassword } from 'firebase/auth'
-import { onDisconnect, ref, set } from 'firebase/database'
+import { ref, set } from 'firebase/database'
 import { WebSocket, WebSocketServer } from 'ws'
 import type { Account } from './accounts/accounts.ts'
 import { hashPassword } from './accounts/passwords.ts'
 import { Store } from './store/store.ts'
 import { firestore, makeNewcomer, makePerson, type Person } from './testing/client.ts'
+import { comeOnline } from './testing/come-online.ts'
 import { makeRoom } from './testing/make-room.ts'
 
-const { collection, doc, onSnapshot, query, setDoc, updateDoc, where } = firestore
+const { doc, onSnapshot, updateDoc } = firestore
 
 export interface BenchRow {
   name: string
@@ -116,7 +118,7 @@ async function writeAccounts(folder: string): Promise<void> {
   store.close()
 }
 
-/** Signs all users in, joins their rooms and subscribes to what the application subscribes to. */
+/** Signs all users in, joins their rooms and brings them online. */
 async function gather(port: number): Promise<Person[]> {
   const people = await makeMany(users, (place) =>
     makeNewcomer(port, `User${place}`, (accounts, email) => signInWithEmailAndPassword(accounts, email, secret)),
@@ -125,17 +127,7 @@ async function gather(port: number): Promise<Person[]> {
     const places = Array.from({ length: membersPerRoom }, (_, place) => (room * 7 + place * place * 11) % users)
     return makeRoom([...new Set(places)].map((place) => people[place]!))
   })
-  await makeMany(users, async (place) => {
-    const { documents, realtime, uid } = people[place]!
-    onSnapshot(query(collection(documents, 'orvelles'), where('members', 'array-contains', uid)), () => undefined)
-    onSnapshot(collection(documents, 'users', uid, 'invites'), () => undefined)
-    onSnapshot(doc(documents, 'user-management', uid), () => undefined)
-    onSnapshot(doc(documents, 'user-presence', uid), () => undefined)
-    await setDoc(doc(documents, 'users-online', `${uid}@bench`), { uid, deviceId: 'bench', status: 'online' })
-    const device = ref(realtime, `users-online/${uid}/bench`)
-    await set(device, { online: true })
-    await onDisconnect(device).set({ online: false })
-  })
+  await makeMany(users, (place) => comeOnline(people[place]!))
   return people
 }
 
@@ -165,13 +157,14 @@ async function measurePresence(people: Person[]): Promise<number> {
       if ((status === 'available') === isOnline && unaware.delete(uid)) times.push(performance.now() - startedAt)
     })
   }
-  await new Promise((resolve) => setTimeout(resolve, 2000))
+  await sleep(2000)
   for (let turn = 0; turn < rounds; turn++) {
     isOnline = !isOnline
+    await sleep(500) // The cloud collects changes in quick succession.
     for (const uid of watchers) unaware.add(uid)
     startedAt = performance.now()
     await set(device, isOnline)
-    while (unaware.size) await new Promise((resolve) => setTimeout(resolve, 5))
+    while (unaware.size) await sleep(5)
   }
   return median(times)
 }

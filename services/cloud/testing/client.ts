@@ -18,17 +18,18 @@ database.forceWebSockets()
 const project = { apiKey: 'local', projectId: 'orvelle', appId: 'local', storageBucket: 'orvelle' }
 let count = 0
 
-/** Creates a client of the cloud on this port, with the unmodified SDK. */
-export function makeClient(port: number) {
-  const app = initializeApp({ ...project, databaseURL: 'https://orvelle.firebaseio.com' }, `client ${count++}`)
+/** Creates a client of the cloud on this port, or of a team's server with this address, with the unmodified SDK. */
+export function makeClient(server: number | string) {
+  const origin = typeof server === 'number' ? `http://127.0.0.1:${server}` : server
+  const { protocol, host, hostname, port } = new URL(origin)
+  const app = initializeApp(project, `client ${count++}`)
   const accounts = auth.initializeAuth(app, { persistence: auth.inMemoryPersistence })
-  auth.connectAuthEmulator(accounts, `http://127.0.0.1:${port}`, { disableWarnings: true })
-  const documents = firestore.initializeFirestore(app, { ignoreUndefinedProperties: true })
-  firestore.connectFirestoreEmulator(documents, '127.0.0.1', port)
-  const realtime = database.getDatabase(app)
-  database.connectDatabaseEmulator(realtime, '127.0.0.1', port)
+  auth.connectAuthEmulator(accounts, origin, { disableWarnings: true })
+  const ssl = protocol === 'https:'
+  const documents = firestore.initializeFirestore(app, { ignoreUndefinedProperties: true, host, ssl })
+  const realtime = database.getDatabase(app, `${origin}?ns=orvelle`)
   const pictures = getStorage(app)
-  connectStorageEmulator(pictures, '127.0.0.1', port)
+  connectStorageEmulator(pictures, hostname, Number(port))
   return {
     accounts,
     documents,
@@ -38,7 +39,7 @@ export function makeClient(port: number) {
     /** Calls a cloud function as the signed-in user and returns the response. */
     call: async (name: string, query: Record<string, string> = {}, body?: object) => {
       const token = await accounts.currentUser?.getIdToken()
-      return fetch(`http://127.0.0.1:${port}/orvelle/us-central1/${name}?${new URLSearchParams(query).toString()}`, {
+      return fetch(`${origin}/orvelle/us-central1/${name}?${new URLSearchParams(query).toString()}`, {
         headers: { Authorization: `Bearer ${token}` },
         ...(body && { method: 'POST', body: JSON.stringify(body) }),
       })
@@ -50,8 +51,8 @@ const signUp = (accounts: auth.Auth, email: string, name: string) =>
   auth.createUserWithEmailAndPassword(accounts, email, `${name} has a secret`)
 
 /** Somebody with an account and a profile, signed in on a client of their own. The address isn't verified yet. */
-export async function makeNewcomer(port: number, name: string, enter = signUp) {
-  const client = makeClient(port)
+export async function makeNewcomer(server: number | string, name: string, enter = signUp) {
+  const client = makeClient(server)
   const email = `${name.toLowerCase()}@example.com`
   const { uid } = (await enter(client.accounts, email, name)).user
   await firestore.setDoc(firestore.doc(client.documents, 'users', uid), { uid, name, email, emailVerified: false })
