@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { latinKey } from './latin-key.ts'
 
 test.each([
-  ['м', 'KeyV', 'V'],
+  ['м', 'KeyV', 'v'],
+  ['М', 'KeyV', 'V'],
+  ['é', 'KeyW', 'é'], // on a French keyboard made for the language
+  ['ж', 'Semicolon', 'ж'],
   ['v', 'Period', 'v'], // on a Dvorak keyboard
   ['`', 'Backquote', '`'],
   ['Enter', 'NumpadEnter', 'Enter'],

@@ -3,5 +3,7 @@
  * on others, as programs take it for a shortcut.
  */
 export function latinKey({ key, code }: { key: string; code: string }): string {
-  return /^[ -~]/.test(key) ? key : code.replace(/^Key/, '')
+  const letter = /^(?!\p{Script=Latin})\p{L}/u.test(key) && /^Key(.)$/.exec(code)?.[1]
+  if (!letter) return key
+  return key === key.toLowerCase() ? letter.toLowerCase() : letter
 }

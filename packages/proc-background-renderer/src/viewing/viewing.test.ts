@@ -340,6 +340,15 @@ describe('input', () => {
     expect(ann.sent).toMatchObject([{ key: 'v', flags: 12, keyDown: true }])
   })
 
+  test.each([
+    ['я', 'KeyZ', 'z'],
+    ['é', 'Digit2', 'é'],
+  ])('Ctrl with %s at %s arrives as Ctrl with %s', async (letter, code, expected) => {
+    input('onkeydown', key(letter, code, true))
+    await pass()
+    expect(ann.sent).toMatchObject([{ key: expected, code, flags: 8 }])
+  })
+
   test('a stroke that has expired takes no more points', async () => {
     setMode('draw')
     input('onmousedown', at(0.1))
