@@ -10,6 +10,14 @@ declare global {
   var emulator: Terminal | undefined
 }
 
+/** What the emulator keeps to itself. */
+interface Internals {
+  scrollLines(count: number, ...more: unknown[]): void
+  _keyDownSeen: boolean
+  _keyPressHandled: boolean
+  _compositionHelper: { _isSendingComposition: boolean }
+}
+
 const fontFamily = "'FiraCode Nerd Font', monospace"
 const hyperlinkCommand = 8
 
@@ -22,7 +30,7 @@ export function createEmulator(): Terminal {
   keepDisplay(terminal)
   // A link stays plain text. A click on one would open a browser's question, which stops the page and so the output.
   terminal.parser.registerOscHandler(hyperlinkCommand, () => true)
-  terminal.attachCustomKeyEventHandler((event) => !copiesOrPastes(event))
+  terminal.attachCustomKeyEventHandler((event) => !isTakenByInputMethod(terminal, event) && !copiesOrPastes(event))
   return (globalThis.emulator = terminal)
 }
 
@@ -31,12 +39,32 @@ export function createEmulator(): Terminal {
  * lines, after which nothing is drawn until the next line feed at the bottom.
  */
 function keepDisplay(terminal: Terminal): void {
-  const { _core: core } = terminal as unknown as { _core: { scrollLines(count: number, ...more: unknown[]): void } }
+  const core = internalsOf(terminal)
   const scrollLines = core.scrollLines.bind(core)
   core.scrollLines = (count, ...more) => {
     if (!Number.isNaN(count)) scrollLines(count, ...more)
   }
 }
+
+/**
+ * Dead keys and input methods deliver text in place of keys. The emulator would read it from its field a moment after
+ * the key, when the next ones have overtaken it. Now it takes the text as if no key had been pressed, which is at once.
+ */
+function isTakenByInputMethod(terminal: Terminal, { key }: KeyboardEvent): boolean {
+  if (key !== 'Process') return false
+  Object.assign(internalsOf(terminal), { _keyDownSeen: false, _keyPressHandled: false } satisfies Partial<Internals>)
+  return true
+}
+
+/** The same for text that has been composed, such as an accented letter. */
+function typeComposedText(terminal: Terminal): void {
+  terminal.textarea!.addEventListener('compositionend', ({ data }) => {
+    internalsOf(terminal)._compositionHelper._isSendingComposition = false
+    terminal.input(data)
+  })
+}
+
+const internalsOf = (terminal: Terminal) => (terminal as unknown as { _core: Internals })._core
 
 /**
  * Ctrl+Shift+C and Ctrl+Shift+V, as in any terminal. Left to the application menu, the first would open the chat and the
@@ -62,5 +90,6 @@ export async function showEmulator(terminal: Terminal, root: HTMLElement): Promi
   Reflect.deleteProperty(ResizeObserverEntry.prototype, 'devicePixelContentBoxSize')
   terminal.loadAddon(new CanvasAddon())
   terminal.open(root)
+  typeComposedText(terminal)
   terminal.focus()
 }
