@@ -13,8 +13,8 @@ import { useHistory } from './history.ts'
 import { useIdentity } from './identity.ts'
 import { useNotices } from './notices.ts'
 
-/** Room for a second's chunks of two files at once. */
-const memoryPerParticipant = 8_388_608
+/** Room for two whole files. */
+const memoryPerParticipant = 22_000_000
 /** The files that are saved before the chat asks, and again after each consent. */
 const unaskedBytes = 200 * 1024 ** 2
 const refusalLastsMs = 600_000

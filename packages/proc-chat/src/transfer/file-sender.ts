@@ -56,14 +56,14 @@ export class FileSender {
     onProgress: (percentage: number) => void,
   ): Promise<void> {
     const bytes = new Uint8Array(await file.arrayBuffer())
-    const totalChunks = Math.ceil(file.size / CHUNK_SIZE)
+    const totalChunks = Math.ceil(file.size / CHUNK_SIZE) || 1 // An empty file has an empty chunk.
     const description = { ...ids, totalChunks, fileName: file.name, fileSize: file.size, fileType: file.type }
     for (let chunkIndex = 0; chunkIndex < totalChunks; chunkIndex++) {
-      const end = Math.min((chunkIndex + 1) * CHUNK_SIZE, file.size)
+      const start = chunkIndex * CHUNK_SIZE
       const isLastChunk = chunkIndex === totalChunks - 1
       const metadata = { ...description, chunkIndex, isLastChunk, senderId: currentUser, senderName: currentUser }
-      await whenConnected(this.#bridge.sendChunk(bytes.slice(chunkIndex * CHUNK_SIZE, end), metadata))
-      onProgress(Math.round((end / file.size) * 100))
+      await whenConnected(this.#bridge.sendChunk(bytes.slice(start, start + CHUNK_SIZE), metadata))
+      onProgress(Math.round(((chunkIndex + 1) / totalChunks) * 100))
       if (!isLastChunk) await delay(CHUNK_INTERVAL_MS)
     }
   }

@@ -1,27 +1,19 @@
-import { ensureValue } from '@orvelle/lib-base/ensure-value.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { FileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { sumBy } from 'es-toolkit'
 
-const maxParticipants = 10
-export const maxMessages = 700
-const sweepIntervalMs = 60_000
-const inactiveTimeoutMs = 300_000
+/** Two whole files and more: what was sent before this page was up comes all at once. */
+export const maxMessages = 1400
 
-export type Refusal = 'participant-limit' | 'queue-full' | 'memory-full'
-
-interface Queue {
-  waiting: FileTransferMessage[]
-  isBusy: boolean
-  lastActivityTime: number
-}
+export type Refusal = 'queue-full' | 'memory-full'
 
 /** Bounds each member's waiting file messages and hands them on one at a time, so that input gets through between. */
 export class ParticipantQueues {
   readonly #scope: Scope
   readonly #memoryPerParticipant: number
   readonly #deliver: (message: FileTransferMessage, participantId: string) => void
-  readonly #queues = new Map<string, Queue>()
+  /** A member has a queue from the first message until nothing waits any more. */
+  readonly #queues = new Map<string, FileTransferMessage[]>()
 
   constructor(
     scope: Scope,
@@ -31,34 +23,27 @@ export class ParticipantQueues {
     this.#scope = scope
     this.#memoryPerParticipant = memoryPerParticipant
     this.#deliver = deliver
-    scope.every(sweepIntervalMs, () => {
-      for (const [id, { lastActivityTime }] of this.#queues) {
-        if (Date.now() - lastActivityTime > inactiveTimeoutMs) this.#queues.delete(id)
-      }
-    })
   }
 
-  /** An idle queue delivers the message at once. Returns why it was refused, if it was. */
+  /** Delivers the message at once if none of the member's is ahead. Returns why it was refused, if it was. */
   enqueueMessage(participantId: string, message: FileTransferMessage): Refusal | undefined {
-    if (!this.#queues.has(participantId) && this.#queues.size >= maxParticipants) return 'participant-limit'
-    const queue = ensureValue(this.#queues, participantId, () => ({ waiting: [], isBusy: false, lastActivityTime: 0 }))
-    const { waiting } = queue
-    queue.lastActivityTime = Date.now()
+    const waiting = this.#queues.get(participantId) ?? []
     if (waiting.length >= maxMessages) return 'queue-full'
     if (sumBy(waiting, estimatedSize) + estimatedSize(message) > this.#memoryPerParticipant) return 'memory-full'
 
     // Metadata and completions overtake the chunks that wait.
     const firstChunk = isChunk(message) ? -1 : waiting.findIndex(isChunk)
     waiting.splice(firstChunk < 0 ? waiting.length : firstChunk, 0, message)
-    if (!queue.isBusy) this.#deliverNext(queue, participantId)
+    if (this.#queues.has(participantId)) return undefined
+    this.#queues.set(participantId, waiting)
+    this.#deliverNext(participantId, waiting)
     return undefined
   }
 
-  #deliverNext(queue: Queue, participantId: string): void {
-    const message = queue.waiting.shift()
-    queue.isBusy = message !== undefined
-    if (!message) return
-    this.#scope.after(0, () => this.#deliverNext(queue, participantId))
+  #deliverNext(participantId: string, waiting: FileTransferMessage[]): void {
+    const message = waiting.shift()
+    if (!message) return void this.#queues.delete(participantId)
+    this.#scope.after(0, () => this.#deliverNext(participantId, waiting))
     this.#deliver(message, participantId)
   }
 }

@@ -27,7 +27,7 @@ describe('sending', () => {
     first.resolve(true)
     await Promise.all(transfers)
     const sent = bridge.sendChunk.mock.calls.map(([data, { isLastChunk }]) => `${data.length} ${isLastChunk}`)
-    expect(sent).toEqual(['8192 false', '1 true', '1 true'])
+    expect(sent).toEqual(['8192 false', '0 true', '1 true', '1 true'])
     await expect(send(5_242_881)).rejects.toThrow('File too large (5.00 MB). Maximum file size is 5 MB.')
   })
 
@@ -48,6 +48,7 @@ describe('receiving', () => {
   test.each<[string, (FileTransferMessage | number)[], string[]]>([
     ['a repeated chunk', [chunk(0, 'a'), chunk(0, 'x'), completion(true), chunk(2, 'x'), chunk(1, 'b')], ['ab']],
     ['any order after metadata', [metadata, chunk(1, 'b'), chunk(0, 'a')], ['ab']],
+    ['an empty file', [chunk(0, '', { fileSize: 0, totalChunks: 1 })], ['']],
     ['too few bytes', [chunk(0, 'a'), chunk(1, '')], []],
     ['too many bytes', [chunk(0, 'a'), chunk(1, 'bc')], []],
     ['no base64', [chunk(0, 'a'), chunk(1, '', { chunkData: '%' })], []],
@@ -81,16 +82,11 @@ describe('receiving', () => {
     expect(delivered).toEqual([chunks[0], completion(true), ...chunks.slice(1, 128)])
   })
 
-  test('at most 700 messages wait, of at most ten members who have sent something lately', () => {
+  test('at most 1400 messages of a member wait, which takes no room from the others', () => {
     const queues = new ParticipantQueues(new Scope(), Infinity, noop)
     const enqueue = (member: number) => queues.enqueueMessage(String(member), completion(true))
-    expect(
-      range(702)
-        .map(() => enqueue(0))
-        .indexOf('queue-full'),
-    ).toBe(701)
-    expect(range(1, 11).map(enqueue).indexOf('participant-limit')).toBe(9)
-    vi.advanceTimersByTime(360_000)
-    expect(enqueue(10)).toBeUndefined()
+    const refusals = range(1402).map(() => enqueue(0))
+    expect(refusals.indexOf('queue-full')).toBe(1401)
+    expect(range(1, 20).map(enqueue).filter(Boolean)).toEqual([])
   })
 })
