@@ -268,6 +268,18 @@ test('a send takes its text and files at once, and an echo that overtakes it mak
   ])
 })
 
+test('a file is sent as it was when it was chosen, and one that cannot be read leaves the composer', async () => {
+  await enter()
+  const attachments = useAttachments()
+  const arrayBuffer = vi.fn().mockRejectedValue(new Error('It has changed')).mockResolvedValueOnce(new ArrayBuffer(1))
+  for (const name of ['changed.log', 'folder']) attachments.choose({ ...file(name), arrayBuffer })
+  await pass(0)
+  expect(useNotices().box?.text).toBe('File "folder" can\'t be read.')
+  await send('')
+  await pass(200)
+  expect(attachments.entries).toMatchObject([{ file: { name: 'changed.log' }, status: 'completed' }])
+})
+
 test('each transfer ends by itself, and the ended ones leave the composer without a newly chosen file', async () => {
   await enter()
   const attachments = useAttachments()

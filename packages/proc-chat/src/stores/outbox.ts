@@ -59,7 +59,7 @@ export const useOutbox = defineStore('outbox', () => {
   async function deliver(draft: Message, entries: PendingAttachment[], room: ChatStorage): Promise<void> {
     const copies: MessageAttachment[] = []
     for (const entry of entries) {
-      const saved = room.saveAttachment(entry.file, timedId('sent', '_'))
+      const saved = entry.copy.then((file) => room.saveAttachment(file, timedId('sent', '_')))
       const filePath = await logger.errorIfFails('Failed to save sent file', saved)
       copies.push({ ...attachmentOf(entry), filePath })
     }
