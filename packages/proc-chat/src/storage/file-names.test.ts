@@ -23,5 +23,5 @@ test.each([
 
 test('a long name is cut in its stem', () => {
   const name = attachmentFileName('2026-07-12', 'i'.repeat(100), `${'n'.repeat(300)}.txt`, 2)
-  expect([name.length, name.slice(-7)]).toEqual([255, 'n_2.txt'])
+  expect([name.length, name.slice(-7)]).toEqual([143, 'n_2.txt'])
 })

@@ -1,4 +1,5 @@
-const maxNameLength = 255
+/** In a home that eCryptfs encrypts, names are that much shorter than elsewhere. */
+const maxNameLength = 143
 
 const plain = (text: string) =>
   text
