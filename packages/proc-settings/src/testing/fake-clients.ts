@@ -15,6 +15,7 @@ export const collection = memoize(fakeService)
 export const config = memoize(fakeService)
 export const frontend = memoize(fakeService)
 export const sessionApi = memoize(fakeService)
+export const sessionWindow = memoize(fakeService)
 
 export const app = fakeService()
 export const desktop = fakeService()
