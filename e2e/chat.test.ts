@@ -140,7 +140,7 @@ test('a member who has joined again still edits and deletes, and what is deleted
 
 test('three files and a voice note arrive byte for byte, also in a hidden window', async () => {
   const picture = await ann.page.screenshot()
-  const plans = [5_242_880, 3_000_001, 1].map((size) => randomBytes(size))
+  const plans = [5_242_880, 3_000_001, 0].map((size) => randomBytes(size))
   await ann.attach(['big.bin', randomBytes(5_242_881)], ...plans.map((plan) => ['plan.pdf', plan] as [string, Buffer]))
   await ann.page.getByText('File "big.bin" is too large. Maximum size is 5MB.').waitFor()
   await ann.page.getByText('OK', { exact: true }).click()
@@ -150,7 +150,7 @@ test('three files and a voice note arrive byte for byte, also in a hidden window
     await expect.poll(() => files.count()).toBe(3)
     expect((await digestsOf(chat, '_plan.pdf')).sort()).toEqual(plans.map(digestOf).sort())
     const sizes = chat.message('Three plans').locator('.attachment-size')
-    expect(await sizes.allTextContents()).toEqual(['5 MB', '2.86 MB', '1 Bytes'])
+    expect(await sizes.allTextContents()).toEqual(['5 MB', '2.86 MB', '0 Bytes'])
   }
   await ann.page.locator('.attachment-preview').waitFor({ state: 'detached' })
 

@@ -73,6 +73,7 @@ test('a host and two guests work in one shell, which ends with its window', asyn
     await bobs.chooseMode('Control')
     expect(await windowsTitled(bob, 'Orvelle - Remote Control')).toHaveLength(1)
   })
+  await bobs.chooseMode('Control') // Once more: the keyboard comes back to the terminal.
   await bobs.type('touch allowed\n')
   await expect.poll(() => globSync('*', { cwd: home })).toEqual(['allowed'])
 

@@ -171,7 +171,8 @@ test('profile, devices and session settings outlast a restart and shape a call, 
   expect(await directiveAgainstPicture(bobsCall, `${otherHost}/photo.png`)).toBe('img-src')
   await shownWindow(ann, 'Orvelle - Share Windows')
   await expectPerceived(bob, [])
-  expect(await call.locator(`#${REMOTE_CONTROL_BUTTON_ID}`).getAttribute('data-is-enabled')).toBe('false')
+  const remoteControl = call.locator(`#${REMOTE_CONTROL_BUTTON_ID}`)
+  expect(await remoteControl.getAttribute('data-is-enabled')).toBe('false')
   await expect.poll(() => isOnTop(ann)).toBe(true)
   await ann.click('Unmute')
   await ann.click('Turn on camera')
@@ -187,6 +188,10 @@ test('profile, devices and session settings outlast a restart and shape a call, 
   await expect.poll(() => dialog.page.getByRole('tab').count()).toBe(7)
   await dialog.page.getByText('Keep Orvelle on top').click() // The session window may cover the dialog.
   await expect.poll(() => isOnTop(ann)).toBe(false)
+  for (const isAllowed of ['true', 'false']) {
+    await dialog.page.getByText('Enable other users to control your windows').click()
+    await expect.poll(() => remoteControl.getAttribute('data-is-enabled')).toBe(isAllowed)
+  }
   await ann.person.do(() => services.mainMenu.openUserSettings('audio'))
   await dialog.page.getByLabel('Microphone:').selectOption('Fake Audio Input 1')
   await expect.poll(inUse).toContain('Fake Audio Input 1')
