@@ -6,7 +6,7 @@ export async function useDisplay(): Promise<void> {
   const { display, stop } = await startVirtualDisplay()
   process.env.DISPLAY = display
   console.log(`This machine has no display, so Orvelle runs on a virtual one. To see it, write a picture of it:
-  DISPLAY=${display} npm run picture screen.png`)
+  DISPLAY=${display} XAUTHORITY=${process.env.XAUTHORITY} npm run picture screen.png`)
   process.once('exit', () => {
     void stop()
     delete process.env.DISPLAY // A relaunched application starts its own.
