@@ -167,8 +167,9 @@ test('profile, devices and session settings outlast a restart and shape a call, 
   const ratedAfter = sleep(10_000) // Nobody is asked about a shorter session.
   const photoInCall = bobsCall.locator('.video-cell[aria-label="Ann Lee"] .user-photo')
   await expect.poll(() => photoIn(photoInCall)).toEqual(photo)
-  const otherHost = `http://127.0.0.1:${office.conferencePort}`
-  expect(await directiveAgainstPicture(bobsCall, `${otherHost}/photo.png`)).toBe('img-src')
+  for (const otherHost of [`http://127.0.0.1:${office.conferencePort}`, 'https://lh3.googleusercontent.com']) {
+    expect(await directiveAgainstPicture(bobsCall, `${otherHost}/photo.png`)).toBe('img-src')
+  }
   await shownWindow(ann, 'Orvelle - Share Windows')
   await expectPerceived(bob, [])
   const remoteControl = call.locator(`#${REMOTE_CONTROL_BUTTON_ID}`)

@@ -1,6 +1,9 @@
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { ownCloudAddress } from '@orvelle/lib-ipc/settings/own-cloud-address.ts'
 
+/** Where a Firebase project and the sign-in with Google keep photos. */
+const firebasePhotoHosts = 'https://firebasestorage.googleapis.com https://*.googleusercontent.com'
+
 const originOf = (address: string) => URL.parse(address)?.origin ?? ''
 
 /**
@@ -10,9 +13,10 @@ const originOf = (address: string) => URL.parse(address)?.origin ?? ''
 export function sharedPolicy(settings: InstallationSettings): string[] {
   const { photoHosts, useFirebaseEmulators, firebaseEmulatorPorts, updateServerUrl } = settings
   const emulator = useFirebaseEmulators ? `http://127.0.0.1:${firebaseEmulatorPorts.storage}` : ''
+  const cloud = ownCloudAddress(settings) ?? `${firebasePhotoHosts} ${emulator}`
   return [
     "script-src 'self' 'wasm-unsafe-eval'",
-    `img-src 'self' blob: data: ${photoHosts} ${ownCloudAddress(settings) ?? emulator} ${originOf(updateServerUrl)}`,
+    `img-src 'self' blob: data: ${cloud} ${photoHosts} ${originOf(updateServerUrl)}`,
     "font-src 'self'",
     "object-src 'none'",
   ]

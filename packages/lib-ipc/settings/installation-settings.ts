@@ -89,10 +89,7 @@ const table = {
   outlookUrl: ['https://outlook.office.com', 'Outlook on the web, for the same'],
   calendarAddonUrl: ['', 'calendar add-on; empty if there is none'],
   integrationsHelpUrl: ['', 'how to connect other tools with an API token; empty if there is no such page'],
-  photoHosts: [
-    'https://*.googleusercontent.com https://firebasestorage.googleapis.com',
-    "origins, separated by blanks, from which profile photos are loaded; Orvelle's own cloud needs no entry",
-  ],
+  photoHosts: ['', "origins, separated by blanks, from which profile photos are loaded besides the cloud's own"],
   loginPagesHost: ['', 'host of the sign-in pages of the production cloud project; empty for the local cloud'],
   devLoginPagesHost: ['', 'host of the sign-in pages of the development cloud project; empty for the local cloud'],
   updateServerUrl: ['', 'folder of the update feed and of the release notes; empty if there is none'],

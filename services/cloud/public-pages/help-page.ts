@@ -65,7 +65,8 @@ const sections: [id: string, title: string, content: Html][] = [
     'How calls travel',
     html`<p>
       A call of two goes directly from machine to machine where the network allows it, and otherwise, like every larger
-      call, over the conference server. It is encrypted on its way; the server could read what passes through it.
+      call, over the conference server. Pictures of shared windows always pass through that server, also in a call of
+      two. Everything is encrypted on its way; the server could read what passes through it.
     </p>`,
   ],
   [
