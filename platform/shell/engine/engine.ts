@@ -7,7 +7,7 @@ import type { Protocol } from 'devtools-protocol'
 import { pagesOrigin } from '../messages/pages.ts'
 import { DevTools, type DevToolsSession } from './dev-tools.ts'
 import { EngineError, longestStartMs, withinTimeLimit } from './engine-error.ts'
-import { addToProfile, copyExtensions, extensionId } from './profile-extension.ts'
+import { copyExtensions, extensionId, prepareProfile } from './profile-extension.ts'
 import { longestCloseMs } from './profile-folder.ts'
 import { engineSwitches } from './switches.ts'
 
@@ -101,7 +101,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null] }> {
   static async start({ program, folder, port, switches, onSpawn }: StartOptions): Promise<Engine> {
     const isRoot = process.getuid?.() === 0
     const extensionsFolder = copyExtensions(folder)
-    addToProfile(folder, path.join(extensionsFolder, transparentWindows))
+    prepareProfile(folder, path.join(extensionsFolder, transparentWindows))
     const child = spawn(program, [...engineSwitches({ folder, port, isRoot }), ...switches], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // An interrupt at the terminal is for the application, which needs its pages to quit. Chromium ends with the pipe.

@@ -15,6 +15,7 @@ const noBackgroundRequests = [
   `--gaia-url=http://${nowhere}`,
   `--google-base-url=http://${nowhere}`,
   `--gcm-checkin-url=http://${nowhere}`,
+  `--optimization-guide-service-get-models-url=https://${nowhere}`, // With http Chromium aborts.
 ]
 
 /** Chromium heeds only one list of disabled features. */
