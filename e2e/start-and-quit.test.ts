@@ -221,7 +221,7 @@ test.each([
   ['nothing can be written to', '/proc/nothing', 'data', ''],
   ['is on a full disk', '/dev/full', 'data/space', ', because the disk is full'],
 ])('a user data folder that %s is named in a box', async (_what, target, link, reason) => {
-  expectErrors('failed to start', 'The local services have not been started')
+  expectErrors('failed to start')
   const folder = await mkdtemp(path.join(tmpdir(), 'orvelle-unwritable-'))
   onTestFinished(() => rm(folder, { recursive: true }))
   await mkdir(path.dirname(path.join(folder, link)), { recursive: true })
@@ -233,7 +233,7 @@ test.each([
 })
 
 test('with invalid settings the application shows an error and exits once it is dismissed', async () => {
-  expectErrors('failed to start', 'The local services have not been started')
+  expectErrors('failed to start')
   const application = await Application.start({ ...screen, env: { ORVELLE_CLOUD_PORT: 'none' } })
   await inputOn(screen.display).dismiss('Error')
   await application.logged('The app will exit')

@@ -4,40 +4,64 @@ import { startCloud } from '@orvelle/cloud/cloud.ts'
 import { makeFolder } from '@orvelle/cloud/testing/test-cloud.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startLocalServices } from './local-services.ts'
 
-vi.mock('node:child_process', () => ({ spawn: vi.fn(() => ({ stderr: { on() {} }, once() {} })) }))
+vi.mock('node:child_process', () => ({ spawn: vi.fn() }))
 
-test('a start prints where the mails are of the cloud that another instance runs, and replaces it when it ends', async () => {
-  const print = vi.spyOn(process.stdout, 'write')
-  const folder = makeFolder()
-  const { port, close } = await startCloud({ folder, port: 0, conferenceAddress: 'http://127.0.0.1:1' })
-  startLocalServices({ localServicesFolder: folder, cloudPort: port, conferencePort: 0 } as InstallationSettings)
-  await expect.poll(() => print.mock.calls).toEqual([[expect.stringMatching(/^Local cloud ready .* outbox.*\n$/)]])
-  expect(spawn).not.toHaveBeenCalled()
-  await close()
-  await expect.poll(() => vi.mocked(spawn).mock.calls.length).toBe(1)
+const runCloud = (folder: string, port: number) => startCloud({ folder, port, conferenceAddress: 'http://127.0.0.1:1' })
+const startAt = (localServicesFolder: string, cloudPort: number) =>
+  startLocalServices({ localServicesFolder, cloudPort, conferencePort: 0 } as InstallationSettings)
+
+/** The processes that were started, which do nothing but what a test has them do. */
+let services: (EventEmitter & { exitCode: number | null; stderr: EventEmitter })[]
+beforeEach(() => {
+  services = []
+  vi.mocked(spawn).mockImplementation(() => {
+    const state = { exitCode: null, signalCode: null, stderr: new EventEmitter() }
+    services.push(Object.assign(new EventEmitter(), state))
+    return services.at(-1) as unknown as ChildProcess
+  })
 })
 
-test.each([
-  ['a cloud that a full disk has ended starts again as soon as there is space', 3600_000, 5000],
-  ['a cloud that fails from the start is tried again every minute', 0, 60_000],
-])('%s', async (_title, ranForMs, retriedAfterMs) => {
-  const starts: EventEmitter[] = []
-  vi.mocked(spawn).mockImplementation(() => {
-    starts.push(Object.assign(new EventEmitter(), { stderr: new EventEmitter() }))
-    return starts.at(-1) as ChildProcess
-  })
-  const settings = { localServicesFolder: makeFolder(), cloudPort: await findFreePort(), conferencePort: 0 }
-  startLocalServices(settings as InstallationSettings)
-  await expect.poll(() => starts.length).toBe(1)
+test("another instance's cloud is used, and replaced when it ends, as soon as the disk has space", async () => {
+  const print = vi.spyOn(process.stdout, 'write')
+  const folder = makeFolder()
+  const { port, close } = await runCloud(folder, 0)
+  expect(await startAt(folder, port)).toMatchObject({ cloudPort: port })
+  expect(print.mock.calls).toEqual([[expect.stringMatching(/^Local cloud ready .* outbox.*\n$/)]])
+  expect(services).toEqual([])
+  await close()
+  await expect.poll(() => services.length).toBe(1)
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  vi.advanceTimersByTime(ranForMs)
-  for (const expected of [2, 3, 4]) {
-    starts.at(-1)!.emit('exit', 1, null)
-    vi.advanceTimersByTime(retriedAfterMs)
-    expect(starts.length).toBe(expected)
+  for (const expected of [2, 3]) {
+    services.at(-1)!.emit('exit', 1, null)
+    vi.advanceTimersByTime(5000)
+    expect(services.length).toBe(expected)
   }
+})
+
+test('a cloud that fails at its start says why', async () => {
+  const start = startAt(makeFolder(), await findFreePort())
+  await expect.poll(() => services.length).toBe(1)
+  const [service] = services
+  service!.stderr.emit('data', "The local cloud can't run: the disk is full\n")
+  service!.exitCode = 1
+  setTimeout(() => service!.emit('close'), 100)
+  await expect(start).rejects.toThrow("The local cloud can't run: the disk is full")
+})
+
+test("where another user's cloud has the port, all instances and later starts use the same other one", async () => {
+  const others = await runCloud(makeFolder(), 0)
+  const folder = makeFolder()
+  const starts = [startAt(folder, others.port), startAt(folder, others.port)]
+  await expect.poll(() => services.length).toBe(2)
+  const [port] = vi.mocked(spawn).mock.calls.map(([, args]) => Number(/--port=(\d+)/.exec(args.join(' '))![1]))
+  const own = await runCloud(folder, port!)
+  onTestFinished(own.close)
+  expect(port).not.toBe(others.port)
+  expect(await Promise.all(starts)).toMatchObject([{ cloudPort: port }, { cloudPort: port }])
+  await others.close()
+  expect(await startAt(folder, others.port)).toMatchObject({ cloudPort: port })
 })

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { messageOf } from '@orvelle/lib-base/is-error.ts'
-import { readInstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
+import { environmentOf, readInstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { readJsonFile } from './read-json-file.ts'
 
 /** An installed version brings the settings that it was packaged with. */
@@ -9,11 +9,15 @@ const packagedSettings = path.join(import.meta.dirname, '../../settings.json')
 /** The settings can't be used. The message is written for the user. */
 export class SettingsError extends Error {}
 
-/** Reads `settings.json` and the environment. Throws an error that lists the invalid entries. */
-export function loadInstallationSettings(userDataFolder: string) {
+/**
+ * Reads `settings.json` and the environment; above both stand the ports that the local services have got. Throws an error
+ * that lists the invalid entries.
+ */
+export function loadInstallationSettings(userDataFolder: string, ports: Parameters<typeof environmentOf>[0] = {}) {
   const file = path.join(userDataFolder, 'settings.json')
   try {
-    return readInstallationSettings(readJsonFile(file) ?? {}, process.env, readJsonFile(packagedSettings))
+    const environment = { ...process.env, ...environmentOf(ports) }
+    return readInstallationSettings(readJsonFile(file) ?? {}, environment, readJsonFile(packagedSettings))
   } catch (error) {
     throw new SettingsError(messageOf(error), { cause: error })
   }

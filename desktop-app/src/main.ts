@@ -5,11 +5,14 @@ import { initLogger } from '@orvelle/native/native-log.ts'
 import { ipcMain, webContents } from '@orvelle/shell/electron.ts'
 import { keepFilesPrivate } from '@orvelle/shell/system/without-open-files.ts'
 import { followDiskSpace } from './disk-space.ts'
+import type { StartLocalServices } from './local-services.ts'
 import { endAfterStartFailure } from './start-failure.ts'
 import { startMainProcess } from './start-main-process.ts'
 
-keepFilesPrivate()
-openLogFiles(ipcMain, (isFull) => void followDiskSpace(isFull))
-initLogger(handleNativeLogRecord)
-connectMainProcess({ ipcMain, webContents })
-startMainProcess().catch(endAfterStartFailure)
+export function runMainProcess(startLocalServices: StartLocalServices): void {
+  keepFilesPrivate()
+  openLogFiles(ipcMain, (isFull) => void followDiskSpace(isFull))
+  initLogger(handleNativeLogRecord)
+  connectMainProcess({ ipcMain, webContents })
+  startMainProcess(startLocalServices).catch(endAfterStartFailure)
+}

@@ -10,6 +10,7 @@ import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { initMainCrashReporting } from '@orvelle/lib-ipc/logging/init-main-crash-reporting.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { startLogUpload } from '@orvelle/lib-ipc/helpers/start-log-upload.ts'
+import { omit } from 'es-toolkit/object/omit'
 import type { NetLogger } from './services/net-logger.ts'
 import { app, BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
 import { trustUsersAuthorities } from '@orvelle/shell/engine/trust-users-authorities.ts'
@@ -18,6 +19,7 @@ import { handleDeepLinks } from './deep-links.ts'
 import { startEngineLog } from './engine-log.ts'
 import { serveSharingTab } from './displays/serve-sharing-tab.ts'
 import { loadInstallationSettings } from './load-settings.ts'
+import type { StartLocalServices } from './local-services.ts'
 import { ownSignInKey } from './own-sign-in-key.ts'
 import { RemoteControlProcess } from './remote-control/remote-control-process.ts'
 import { serveClipboardKeeper } from './remote-control/serve-clipboard-keeper.ts'
@@ -28,14 +30,11 @@ import type { WindowHandle } from './windows/window-handle.ts'
 const logger = rootLogger.namespace('starter')
 
 /** Starts the application. The order matters, because each part relies on the earlier ones. */
-export async function startMainProcess(): Promise<void> {
+export async function startMainProcess(startLocalServices: StartLocalServices): Promise<void> {
   applyUserDataFolder()
   const { authEncryptionKey, ...settings } = loadInstallationSettings(app.getPath('userData'))
-  provideInstallation(ipcMain, {
-    settings,
-    osInfo: readOSInfo(systemRelease()),
-    mainProcessId: process.pid,
-  })
+  const facts = { settings, osInfo: readOSInfo(systemRelease()), mainProcessId: process.pid }
+  provideInstallation(ipcMain, facts)
   trustUsersAuthorities()
   initMainCrashReporting(installation().settings)
   startHeapAlerts('Main Process', reportMessage)
@@ -61,6 +60,8 @@ export async function startMainProcess(): Promise<void> {
   // Don't quit with the last window: a failed start has no window but must still show its error.
   app.on('window-all-closed', () => {})
   handleDeepLinks()
+  const localServices = startLocalServices(settings)
+  localServices.catch(() => {}) // The failure is told below.
   await startEngineLog()
   app.once('engine-lost', restartAfterCrash)
   await explainRestart()
@@ -71,6 +72,7 @@ export async function startMainProcess(): Promise<void> {
   const { startUpdater } = await import('./updater/start-updater.ts')
   const { captureConference, netLogger, windowCreationService } = await startServices()
   const remoteControl = await RemoteControlProcess.start(windowCreationService)
+  facts.settings = omit(loadInstallationSettings(app.getPath('userData'), await localServices), ['authEncryptionKey'])
   const background = await windowCreationService.createBackgroundRenderer(
     authEncryptionKey ?? ownSignInKey(app.getPath('userData')),
   )

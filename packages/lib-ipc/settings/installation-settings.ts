@@ -138,6 +138,10 @@ const names = Object.keys(table) as (keyof AllSettings)[]
 
 const environmentNameOf = (name: string) => `ORVELLE_${name.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`
 
+/** The environment variables that stand for these settings. */
+export const environmentOf = (settings: Partial<Pick<AllSettings, 'cloudPort' | 'conferencePort'>>) =>
+  Object.fromEntries(Object.entries(settings).map(([name, value]) => [environmentNameOf(name), String(value)]))
+
 /**
  * Returns this installation's settings; what the user's file leaves open comes from the package, if there is one. Throws
  * an error that lists every invalid entry.
