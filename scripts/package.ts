@@ -2,19 +2,20 @@
 import { mkdirSync, mkdtempDisposableSync } from 'node:fs'
 import path from 'node:path'
 import { parseArgs } from 'node:util'
-import { ORVELLE_VERSION } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { readInstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
+import { trustUsersAuthorities } from '@orvelle/shell/engine/trust-users-authorities.ts'
 import gt from 'semver/functions/gt.js'
 import valid from 'semver/functions/valid.js'
+import { findLastRelease } from './find-last-release.ts'
 import { makeInstaller, publish } from './make-release.ts'
 import { publicPart, readOrMakeKey } from './signing-key.ts'
 import { stageApplication } from './stage-application.ts'
 
-const usage = `npm run package -- --key=FILE
+const usage = `npm run package -- --key=FILE --server-url=URL --version=NUMBER
 
   --key=FILE               the private key that signs the updates; the first run makes it
-  --version=NUMBER         such as 8.12.0, for an update: installed applications look for a higher number than their own
-  --server-url=URL         the team's server, which the installed application then uses
+  --server-url=URL         the team's server, which the installed application then uses, or "none"
+  --version=NUMBER         such as 8.12.0; installed applications look for a higher number than their own
   --update-server-url=URL  where it looks for updates (the folder "releases" of the team's server)`
 
 const text = { type: 'string', default: '' } as const
@@ -23,21 +24,30 @@ const folder = path.resolve(import.meta.dirname, '../build/release')
 try {
   const options = {
     key: text,
-    version: { ...text, default: ORVELLE_VERSION },
+    version: text,
     'server-url': text,
     'update-server-url': text,
     help: { type: 'boolean' },
   } as const
   const { values } = parseArgs({ options })
-  if (values.help || !values.key) {
+  if (values.help) {
     console.log(usage)
-    process.exit(values.help ? 0 : 1)
+    process.exit()
+  }
+  // An update that lacked the server by mistake would take the whole team off it, and off all later updates.
+  if (!values.key || !values['server-url'] || !values.version) {
+    throw new Error(`--key, --server-url and --version are needed\n\n${usage}`)
   }
   const version = valid(values.version)
   if (!version) throw new Error(`${values.version} is no version`)
-  const serverUrl = values['server-url'].replace(/\/$/, '')
+  const serverUrl = values['server-url'] === 'none' ? '' : values['server-url'].replace(/\/$/, '')
   const updateServerUrl = values['update-server-url'].replace(/\/$/, '') || (serverUrl && `${serverUrl}/releases`)
-  const key = readOrMakeKey(values.key, folder)
+  trustUsersAuthorities()
+  const last = await findLastRelease(folder, updateServerUrl)
+  if (last && !gt(version, last.version)) {
+    throw new Error(`the last release is ${last.version}, and installed applications take only a higher --version`)
+  }
+  const key = readOrMakeKey(values.key, last)
   const updatePublisherKey = publicPart(key)
   const settings = { serverUrl, updateServerUrl, updatePublisherKey }
   readInstallationSettings(settings, {}) // Throws if one can't be used.
