@@ -10,6 +10,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { makeInstaller, publish } from '../scripts/make-release.ts'
 import { stageApplication } from '../scripts/stage-application.ts'
 import { Application, findProcesses, removeWithProcesses } from './application.ts'
+import { inputOn } from './fixtures/input.ts'
 import { startUpdateServer } from './fixtures/update-server.ts'
 import { expectErrors } from './logged-errors.ts'
 import { until } from './patience.ts'
@@ -93,4 +94,15 @@ test('an installed application updates itself, but not to a damaged or wrongly s
   await expect.poll(() => application.processes()).toEqual([])
   expect(await readlink(path.join(versions, 'current'))).toMatch(nextVersion)
   expect(await readlink(path.join(versions, 'last'))).toMatch(version)
+
+  // Whoever runs the installer of the older version, as the newer one may not start, is asked whether to go back.
+  const older = path.join(versions, 'last')
+  const goingBack = run(path.join(older, 'node'), [path.join(older, 'installer/install.ts')], {
+    env: { ...env, DISPLAY: screen.display, XAUTHORITY: process.env.XAUTHORITY },
+  })
+  const { xdotool } = inputOn(screen.display)
+  const box = await xdotool('search', '--sync', '--onlyvisible', '--name', '^Orvelle$')
+  await xdotool('windowactivate', '--sync', box, 'key', 'Tab', 'Return')
+  await goingBack
+  expect(await readlink(path.join(versions, 'current'))).toMatch(version)
 })

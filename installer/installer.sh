@@ -36,5 +36,5 @@ fi
 version=$(mktemp -d "$folder/@VERSION@.XXXXXX")
 tail -n +@LINES@ "$0" | tar -xz --no-same-owner --no-same-permissions -C "$version"
 sync -f "$version" # Or the version could be switched to and, after a power cut, be empty.
-"$version/node" "$version/installer/install.ts"
+"$version/node" "$version/installer/install.ts" "$@"
 exit
