@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers())
 
 async function open(managedUrl?: string) {
   const downloads: { progress: (percent: number) => void; end: (isDownloaded: boolean) => void }[] = []
-  const steps = { installUpdate: vi.fn(), openExternal: vi.fn() }
+  const steps = { installUpdate: vi.fn(), openExternal: vi.fn(), goOnUnlessForced: vi.fn(async () => false) }
   const view = startForcedUpdate(new Scope(), {
     ...steps,
     managedUpdateUrl: () => Promise.resolve(managedUrl),
@@ -36,6 +36,15 @@ test('shows the progress once asked, offers a failed download again, and install
   expect(installUpdate).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(2000)
   expect(installUpdate).toHaveBeenCalledOnce()
+})
+
+test('a failed download is tried again only while the update is required', async () => {
+  const { update, downloads, labelAfter, goOnUnlessForced } = await open()
+  goOnUnlessForced.mockResolvedValue(true)
+  await labelAfter(() => downloads[0]!.end(false))
+  await labelAfter(update)
+  expect(goOnUnlessForced).toHaveBeenCalledOnce()
+  expect(downloads).toHaveLength(1)
 })
 
 test('a managed installation downloads nothing and opens its own address', async () => {

@@ -9,6 +9,8 @@ export interface UpdateSteps extends Pick<AppUpdater, 'managedUpdateUrl' | 'chec
   /** Resolves with whether the update was downloaded. It never rejects. */
   download(onProgress: (percent: number) => void): Promise<boolean>
   openExternal(address: string): Promise<void>
+  /** Leaves the view if the update isn't required any more, and resolves with whether it did. */
+  goOnUnlessForced(): Promise<boolean>
 }
 
 /** The state of the view that requires an update. The download starts at once; the button only shows and installs it. */
@@ -45,7 +47,7 @@ export function startForcedUpdate(scope: Scope, steps: UpdateSteps) {
     if (address) return steps.openExternal(address)
     if (state.value !== 'offer-update') return
     state.value = 'show-progress'
-    if (download === 'none') await checkAndDownload()
+    if (download === 'none' && !(await steps.goOnUnlessForced())) await checkAndDownload()
   }
 
   const stopPolling = scope.every(pollIntervalMs, () => {

@@ -12,6 +12,7 @@ import { usePermissions } from './permissions.ts'
 import { usePreferences } from './preferences.ts'
 import { useRooms } from './rooms.ts'
 import { useStartUp } from './start-up.ts'
+import { useUpdates } from './updates.ts'
 import { useWelcome } from './welcome.ts'
 
 vi.mock('../clients.ts', () => import('../testing/fake-clients.ts'))
@@ -66,6 +67,18 @@ test('a start that gets no answer soon shows the splash', async () => {
   expect(ownWindow.fadeIn).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(2000)
   expect(ownWindow.fadeIn).toHaveBeenCalledOnce()
+})
+
+test('after a required update has been taken back, the start goes on, and so does a running application', async () => {
+  vi.mocked(auth().detectLoggedInUser).mockResolvedValue({ ...ann, emailVerified: true })
+  for (const holdUp of [useStartUp().start, useUpdates().didForcedUpdateOccur]) {
+    vi.mocked(updater.needsUpdate).mockResolvedValueOnce({ needsUpdate: true, updateAllowed: true })
+    await holdUp()
+    expect(view()).toBe('ForceUpdate')
+    expect(await useStartUp().goOnUnlessForced()).toBe(true)
+    await expect.poll(view).toBe('OrvelleList')
+  }
+  expect(collection().subscribeToFirebase).toHaveBeenCalledOnce()
 })
 
 test.each([

@@ -50,6 +50,13 @@ export const useStartUp = defineStore('start-up', {
       if (isHeld) await delay(splashHoldMs - elapsedMs)
       await showFirstStage()
     },
+
+    /** Goes on where a required update has held the user up, if none is required any more. Returns whether it does. */
+    async goOnUnlessForced(): Promise<boolean> {
+      if (await useUpdates().didForcedUpdateOccur()) return false
+      await (useAccount().userProfile ? useNavigation().gotoUserView() : this.start())
+      return true
+    },
   },
 })
 
