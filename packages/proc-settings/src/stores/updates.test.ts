@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { updater } from '../clients.ts'
+import { sessionApi, updater } from '../clients.ts'
 import { signInAnn } from '../testing/signed-in.ts'
 import { useNavigation } from './navigation.ts'
 import { useUpdates } from './updates.ts'
@@ -17,6 +17,18 @@ test('an update is offered without its notes too, until a check finds none', asy
   expect(useUpdates().readyUpdate).toEqual(update)
   await useUpdates().checkForUpdate()
   expect(useUpdates().readyUpdate).toBeNull()
+})
+
+test.each([
+  ['its turn outside a session', 0, null, 1],
+  ['its turn in a session', 0, 'kitchen', 0],
+  ['no turn', 0.9, null, 0],
+])('with %s, a background check loads %4$i updates', async (_, chance, room, downloads) => {
+  vi.spyOn(Math, 'random').mockReturnValue(chance)
+  vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue(room)
+  useUpdates().checkInBackground()
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(updater.downloadUpdateIfAvailable).toHaveBeenCalledTimes(downloads)
 })
 
 test('release notes are shown once, and empty ones do not count as seen', async () => {
