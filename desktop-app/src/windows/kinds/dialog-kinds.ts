@@ -2,7 +2,7 @@ import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { nativeTheme } from '@orvelle/shell/electron.ts'
 import { servePictureChooser } from '../../services/serve-picture-chooser.ts'
 import type { WindowPlan } from './window-plan.ts'
-import { after, fadedIn, focused, onTopIfAsked, placed, tracked, zoomed } from './window-steps.ts'
+import { after, fadedIn, focused, onTopIfAsked, onTopWhileInUse, placed, tracked, zoomed } from './window-steps.ts'
 
 interface DialogSettings {
   alwaysOnTop?: boolean
@@ -36,7 +36,10 @@ export const dialogKinds: Record<DialogKind, WindowPlan> = {
   'call-quality-dialog': dialog('call-quality-dialog', { resizable: false }),
   'email-signin-dialog': dialog('email-signin-dialog', {}),
   'invite-your-team': dialog('invite-your-team-dialog', { alwaysOnTop: true, resizable: false, center: true }),
-  'user-onboarding': dialog('onboarding-dialog', { alwaysOnTop: true, resizable: false }),
+  'user-onboarding': {
+    ...dialog('onboarding-dialog', { alwaysOnTop: true, resizable: false }),
+    beforeLoad: [...beforeLoad, onTopWhileInUse],
+  },
   'user-feedback': dialog('user-feedback-dialog', { resizable: false }),
 }
 
