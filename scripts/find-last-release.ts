@@ -12,19 +12,21 @@ import { parseRelease, type Release } from '../desktop-app/src/updater/release.t
 export async function findLastRelease(folder: string, updateServerUrl: string): Promise<Release | undefined> {
   const name = `${RELEASE_CHANNEL}.json`
   const file = path.join(folder, name)
-  const served = updateServerUrl && (await readIfServed(`${updateServerUrl}/${name}`))
+  const served = await readIfServed(updateServerUrl, name)
   const releases = compact([served, existsSync(file) && readFileSync(file, 'utf8')]).map(parseRelease)
   return releases.sort((one, other) => compare(one.version, other.version)).at(-1)
 }
 
-/** The first release may be made before there is a server. */
-async function readIfServed(address: string): Promise<string> {
+/** Returns an empty text without an update server: the first release may be made before there is one. */
+export async function readIfServed(updateServerUrl: string, name: string): Promise<string> {
+  if (!updateServerUrl) return ''
+  const address = `${updateServerUrl}/${name}`
   try {
     const response = await fetch(address)
     return response.ok ? await response.text() : ''
   } catch (error) {
     const { message } = (error as Error).cause as Error
-    console.warn(`The last release can't be read from ${address}: ${message}. Is this address right?`)
+    console.warn(`${address} can't be read: ${message}. Is this address right?`)
     return ''
   }
 }

@@ -5,6 +5,7 @@ import { closeSync, createReadStream, existsSync, openSync, readFileSync, statSy
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
+import valid from 'semver/functions/valid.js'
 
 const head = readFileSync(path.join(import.meta.dirname, '../installer/installer.sh'), 'utf8')
 
@@ -29,11 +30,12 @@ export async function makeInstaller(staged: string, folder: string, compression 
 
 /**
  * Writes the feed that tells installed applications of the version, beside its installer. Returns the lowest version that
- * may still run, which every start asks for.
+ * may still run, which every start asks for: that of the folder, or else the served one.
  */
 export async function publish(
   { version, file }: Awaited<ReturnType<typeof makeInstaller>>,
   key: KeyObject,
+  servedMinimum = '',
 ): Promise<string> {
   const digest = createHash('sha512')
   await pipeline(createReadStream(file), digest)
@@ -43,6 +45,6 @@ export async function publish(
   const folder = path.dirname(file)
   writeFileSync(path.join(folder, `${RELEASE_CHANNEL}.json`), JSON.stringify(release))
   const minimum = path.join(folder, 'min-version-windows.txt')
-  if (!existsSync(minimum)) writeFileSync(minimum, '0.0.0\n')
+  if (!existsSync(minimum)) writeFileSync(minimum, `${valid(servedMinimum.trim()) ?? '0.0.0'}\n`)
   return readFileSync(minimum, 'utf8').trim()
 }

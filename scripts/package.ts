@@ -6,7 +6,7 @@ import { readInstallationSettings } from '@orvelle/lib-ipc/settings/installation
 import { trustUsersAuthorities } from '@orvelle/shell/engine/trust-users-authorities.ts'
 import gt from 'semver/functions/gt.js'
 import valid from 'semver/functions/valid.js'
-import { findLastRelease } from './find-last-release.ts'
+import { findLastRelease, readIfServed } from './find-last-release.ts'
 import { makeInstaller, publish } from './make-release.ts'
 import { publicPart, readOrMakeKey } from './signing-key.ts'
 import { stageApplication } from './stage-application.ts'
@@ -56,7 +56,7 @@ try {
   using staged = mkdtempDisposableSync(path.join(folder, '../staged-'))
   await stageApplication(staged.path, settings, version)
   const installer = await makeInstaller(staged.path, folder)
-  const minimum = await publish(installer, key)
+  const minimum = await publish(installer, key, await readIfServed(updateServerUrl, 'min-version-windows.txt'))
   console.log(`The installer is ${installer.file}
 Release notes, in Markdown, belong into ${path.join(folder, `${version}.md`)}
 The installer contains the public key of the updates (updatePublisherKey): ${updatePublisherKey}`)
