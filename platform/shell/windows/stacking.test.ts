@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, expect, test } from 'vitest'
 import { startVirtualDisplay } from '../virtual-display.ts'
-import { XDisplay } from '../x11/x-display.ts'
-import { keepCovered, raise } from './stacking.ts'
+import { ask, XDisplay } from '../x11/x-display.ts'
+import { keepCovered, raise, stackAbove } from './stacking.ts'
 
 const screen = await startVirtualDisplay()
 afterAll(() => screen.stop())
@@ -40,4 +40,22 @@ test.each([
   await Promise.all([first, second])
   await sleep(300) // Nothing else is to happen.
   await expect.poll(stack).toEqual(expected)
+})
+
+test('a window that is raised after another move stays on top', async () => {
+  const [lower, upper] = (await stack()) as [number, number]
+  await Promise.all([stackAbove(x, lower, upper), raise(x, upper)])
+  await sleep(300) // The window manager may still have to carry out either.
+  expect(await stack()).toEqual([lower, upper])
+})
+
+test('a window manager that has no message for it is asked as any program asks', async () => {
+  process.kill(windowManager)
+  await expect.poll(() => x.numbers(x.root, '_NET_SUPPORTED')).toEqual([])
+  x.setNumbers(x.root, '_NET_SUPPORTED', 'ATOM', [x.atom('_NET_WM_STATE_ABOVE')])
+  const children = () => ask<{ children: number[] }>((answer) => x.client.QueryTree(x.root, answer))
+  for (const window of [focused, covering]) {
+    await raise(x, window)
+    expect((await children()).children.findLast((id) => [focused, covering].includes(id))).toBe(window)
+  }
 })

@@ -144,7 +144,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   raise(): void {
-    if (this.#isManaged) this.#restack(() => raise(this.#x, this.id))
+    if (this.#isManaged) void this.#restack(() => raise(this.#x, this.id))
     else this.#x.client.ConfigureWindow(this.id, { stackMode: above })
   }
 
