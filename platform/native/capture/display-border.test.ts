@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { WindowList } from '../windows/window-list.ts'
 import { DisplayBorder } from './display-border.ts'
 
-test('each border lies on its own display', async () => {
+test('each border lies on its own display, and the window manager makes no room for it', async () => {
   const { display, stop } = await startVirtualDisplay()
   onTestFinished(stop)
   const x = await XDisplay.open(display)
@@ -17,4 +17,5 @@ test('each border lies on its own display', async () => {
   const list = new WindowList(x)
   const shown = async () => (await list.read()).filter(({ isVisible }) => isVisible).map(({ bounds }) => bounds)
   await expect.poll(shown).toEqual(areas.toReversed())
+  expect(await x.numbers(x.root, '_NET_CLIENT_LIST_STACKING')).toEqual([])
 })

@@ -4,7 +4,6 @@ import { borderTitle } from '../windows/own-decorations.ts'
 
 const thickness = 5
 const copyFromParent = 0
-const placedByUser = 1
 
 /** A click-through border in the member's colour that shows them that the whole display is shared. */
 export class DisplayBorder {
@@ -19,6 +18,8 @@ export class DisplayBorder {
     const [depth, kind, visual] = [copyFromParent, copyFromParent, copyFromParent]
     client.CreateWindow(this.#window, root, left, top, width, height, 0, depth, kind, visual, {
       backgroundPixel: color,
+      // i3 would tile a window of this size, or make room for a panel of it and leave none for the others.
+      overrideRedirect: 1,
     })
     const sides = [
       [0, 0, width, thickness],
@@ -30,10 +31,6 @@ export class DisplayBorder {
     shape.Rectangles(shape.Op.Set, shape.Kind.Input, this.#window, 0, 0, [])
     x.setProperty(this.#window, 'WM_NAME', 'STRING', borderTitle)
     x.setNumbers(this.#window, '_NET_WM_PID', 'CARDINAL', [process.pid])
-    // Otherwise the window manager would choose the display.
-    x.setNumbers(this.#window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [placedByUser, ...Array<number>(17).fill(0)])
-    // Window managers keep docks above all ordinary windows.
-    x.setNumbers(this.#window, '_NET_WM_WINDOW_TYPE', 'ATOM', [x.atom('_NET_WM_WINDOW_TYPE_DOCK')])
     x.setNumbers(this.#window, '_COMPTON_SHADOW', 'CARDINAL', [0])
     client.MapWindow(this.#window)
   }
