@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { desktop, display } from '../testing/fake-desktop.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
-import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import type { RemoteWindowInfo, WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'
 import { ScreenBounds } from '../display/screen-bounds.ts'
@@ -131,19 +131,20 @@ test.each([
   expect(kinds()).toEqual(expected)
 })
 
-/** A sharing dialog that offers these windows, which a test may add to. */
+/** A sharing dialog that offers these windows, which a test may add to. Another member shares what window 9 shows. */
 function sharingDialog(scope: Scope, shareableWindows: WindowData[] = []) {
   const read = async () => ({ ...nothingShared, shareableWindows })
   const shares = Object.assign(new DelegatingEventEmitter<LocalSharesEvents>(), { read })
   const session = () => ({ scope, localUser: {} as never })
-  return { shares, dialog: new SharingDialog({ dialogs: frontend.dialogs, shares, session }) }
+  const remoteWindows = () => [{ localWid: 9 } as RemoteWindowInfo]
+  return { shares, dialog: new SharingDialog({ dialogs: frontend.dialogs, shares, session, remoteWindows }) }
 }
 
-test('the sharing dialog offers the windows that open meanwhile', async () => {
+test("the sharing dialog offers the windows that open meanwhile, but not the other members'", async () => {
   const windows = [makeWindow(1)]
   const { dialog, shares } = sharingDialog(new Scope(), windows)
   await dialog.open()
-  windows.push(makeWindow(2))
+  windows.push(makeWindow(2), makeWindow(9))
   desktop.sent.length = 0
   shares.emit('shared-windows', await shares.read())
   shares.emit('shared-windows', await shares.read())

@@ -49,6 +49,7 @@ export function composeSharing(surroundings: SharingSurroundings) {
     dialogs: frontend.dialogs,
     shares,
     session: () => sessions.current,
+    remoteWindows: () => viewing.getRemoteSharedWindows(),
   })
   const displayChanger = new DisplayChanger({
     sessions,

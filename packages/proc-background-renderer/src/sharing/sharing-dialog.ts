@@ -2,7 +2,7 @@ import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { End, Scope } from '@orvelle/lib-base/scope.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { WindowSharingDialogUpdate } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
-import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
+import type { RemoteWindowInfo, WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { isEqual } from 'es-toolkit'
 import { windows } from '../clients.ts'
@@ -19,6 +19,8 @@ interface SharingDialogDeps {
   dialogs: Pick<Dialogs, 'open' | 'find' | 'closeDialog'>
   shares: Pick<LocalShares, 'read'> & Emits<LocalSharesEvents>
   session(): { localUser: SessionUser; scope: Scope } | undefined
+  /** What the other members share, which can't be passed on. */
+  remoteWindows(): RemoteWindowInfo[]
 }
 
 /** The dialog in which the user picks what to share. */
@@ -50,7 +52,7 @@ export class SharingDialog {
     const { shareableWindows } = await this.#deps.shares.read()
     const update: WindowSharingDialogUpdate = {
       localUserProfile: this.#deps.session()?.localUser ?? null,
-      windowBounds: offeredOf(shareableWindows),
+      windowBounds: this.#offeredOf(shareableWindows),
     }
     this.#offered = idsOf(update.windowBounds)
     await windows.sendToWebContents(wcId, 'update', update)
@@ -65,7 +67,7 @@ export class SharingDialog {
   #followWindows(scope: Scope): void {
     let cancel: End | undefined
     scope.on(this.#deps.shares, 'shared-windows', ({ shareableWindows }) => {
-      if (isEqual(idsOf(offeredOf(shareableWindows)), this.#offered)) return
+      if (isEqual(idsOf(this.#offeredOf(shareableWindows)), this.#offered)) return
       cancel ??= scope.after(openingMs, () => {
         cancel = undefined
         logger.warnIfFails('Failed to update the list of windows', this.refresh())
@@ -73,9 +75,12 @@ export class SharingDialog {
     })
     void this.current?.closed.then(() => scope.end())
   }
-}
 
-const offeredOf = (windows: readonly WindowData[]) => windows.filter(({ w, h }) => w > smallestSide && h > smallestSide)
+  #offeredOf(windows: readonly WindowData[]): WindowData[] {
+    const remote = this.#deps.remoteWindows().map(({ localWid }) => localWid)
+    return windows.filter(({ id, w, h }) => w > smallestSide && h > smallestSide && !remote.includes(id))
+  }
+}
 
 /** In any stacking order. */
 const idsOf = (windows: readonly WindowData[]) => windows.map(({ id }) => id).sort((a, b) => a - b)
