@@ -20,7 +20,7 @@ export function serveSharingTab(page: WindowHandle, users: PointerUsers): void {
   const tab: Pick<SharingTabService, 'start' | 'show' | 'stop'> = {
     async start(looks) {
       await tab.stop()
-      handles = WindowHandles.open(mapValues(looks, lookOf), users, (wid, request) =>
+      handles = WindowHandles.open(mapValues(looks, toImages), users, (wid, request) =>
         requests.emit('request', request, wid),
       )
       await handles
@@ -39,8 +39,4 @@ export function serveSharingTab(page: WindowHandle, users: PointerUsers): void {
   void page.whenClosed().then(tab.stop)
 }
 
-const lookOf = ({ plain, pointed, colour }: SharingTabLook) => ({
-  plain: new NativeImage(plain),
-  pointed: new NativeImage(pointed),
-  colour,
-})
+const toImages = (look: SharingTabLook) => mapValues(look, (picture) => new NativeImage(picture))

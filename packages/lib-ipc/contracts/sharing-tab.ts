@@ -17,10 +17,8 @@ export interface ButtonPicture {
   pixels: Uint8Array
 }
 
-/** What a button looks like with and without the pointer over it, and its colour as 0xrrggbb. */
-export interface SharingTabLook extends Record<'plain' | 'pointed', ButtonPicture> {
-  colour: number
-}
+/** What a button looks like with and without the pointer over it, and folded up to its icon. */
+export type SharingTabLook = Record<'plain' | 'pointed' | 'folded', ButtonPicture>
 export type SharingTabLooks = Record<SharingTabRequest, SharingTabLook>
 
 export type SharingTabEvents = {

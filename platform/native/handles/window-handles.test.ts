@@ -10,14 +10,18 @@ import { WindowHandles } from './window-handles.ts'
 
 const [red, blue] = [0xff0000, 0x0000ff]
 
-function buttonOf(colour: number, stripColour = colour) {
+function pictureOf(colour: number, width: number): NativeImage {
   const pixel = [colour >> 16, (colour >> 8) & 0xff, colour & 0xff, 0xff]
-  const picture = new NativeImage({
-    width: 80,
+  return new NativeImage({
+    width,
     height: 20,
-    pixels: Uint8Array.from({ length: 6400 }, (_, i) => pixel[i % 4]!),
+    pixels: Uint8Array.from({ length: 80 * width }, (_, i) => pixel[i % 4]!),
   })
-  return { plain: picture, pointed: picture, colour: stripColour }
+}
+
+function buttonOf(colour: number, foldedColour = colour) {
+  const picture = pictureOf(colour, 80)
+  return { plain: picture, pointed: picture, folded: pictureOf(foldedColour, 30) }
 }
 
 test("a pointer that rests on a window's upper edge gets its buttons, which cover nothing of the window", async () => {
@@ -78,7 +82,7 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   vi.useRealTimers()
   await expect.poll(() => colourAt(rest.x + 5, rest.y - 10)).not.toBe(blue)
 
-  // A maximized window leaves no room above, so its handle is only a strip until the pointer rests there. It unfolds
+  // A maximized window leaves no room above, so its handle is only an icon until the pointer rests there. It unfolds
   // beside the pointer, whose next click the window gets.
   user(`mousemove 1500 800`)
   x.tellWindowManager(front!.id, '_NET_WM_STATE', [
@@ -92,8 +96,8 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   async function unfoldedColour(): Promise<number> {
     const colour = await colourAt(760, 15)
     const isFolded = (await colourAt(730, 2)) === red
-    // A strip that is left alone goes, and comes back once the pointer has moved.
-    if (colour !== blue) user(isFolded ? 'mousemove 730 2' : `mousemove ${700 + (looks++ % 2)} 6`)
+    // An icon that is left alone goes, and comes back once the pointer has moved.
+    if (colour !== blue) user(isFolded ? 'mousemove 730 18' : `mousemove ${700 + (looks++ % 2)} 6`)
     return colour
   }
   expect(await unfoldedColour()).not.toBe(blue)
@@ -109,11 +113,11 @@ test("a pointer that rests on a window's upper edge gets its buttons, which cove
   const others = await WindowHandles.open({ ...buttons, Stop: buttonOf(blue) }, input, onClick, display)
   onTestFinished(() => others.end())
   others.show(new Map([[front!.id, ['Stop']]]))
-  const stripAfterMove = () => {
+  const iconAfterMove = () => {
     user(`mousemove ${800 + (looks++ % 2)} 6`)
     return sleep(1000).then(() => colourAt(830, 2))
   }
-  await stripAfterMove() // The first instance holds back for a second after a member's move.
-  await expect.poll(stripAfterMove).toBe(blue)
+  await iconAfterMove() // The first instance holds back for a second after a member's move.
+  await expect.poll(iconAfterMove).toBe(blue)
   expect(user('search --onlyvisible --name ^Orvelle.Tab$').toString().trim().split('\n')).toHaveLength(1)
 })

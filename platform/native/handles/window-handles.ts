@@ -16,8 +16,6 @@ const forgottenMs = 4000
 /** A member's pointer has gone for good after this time without an event. */
 const memberRestMs = 1000
 const anyButton = 0x1f00
-/** In pixels at scale 1. */
-const stripSize = { width: 64, height: 5 }
 
 /** Who moves the pointer. Each function calls back until the one that it returns is called. */
 export interface PointerUsers {
@@ -29,12 +27,12 @@ type HandleLooks<Name extends string> = Readonly<Record<Name, ButtonLook>>
 
 interface Shown {
   target: ListedWindow
-  /** Where the pointer rested. */
+  /** Where the pointer rested at first. */
   pointer: Point
   /** The handle goes when the pointer leaves this area. */
   area: Rectangle
-  /** Set while the handle is folded. It unfolds once the pointer rests here. */
-  strip?: Rectangle
+  /** Where the handle lies while it is folded. It unfolds once the pointer rests there. */
+  folded?: Rectangle
   buttons: readonly string[]
 }
 
@@ -114,7 +112,7 @@ export class WindowHandles<Name extends string> {
     // With several instances on one desktop, the handles are of the one that the user works in.
     if (focusedWindow()) this.#window.claimDesktop()
     if (this.#shown && !contains(this.#shown.area, position)) this.#hide()
-    if (this.#shown && !this.#shown.strip) this.#hideWhenForgotten(this.#shown)
+    if (this.#shown && !this.#shown.folded) this.#hideWhenForgotten(this.#shown)
     else this.#resting = setTimeout(() => void this.#onRest(), restMs)
   }
 
@@ -125,7 +123,9 @@ export class WindowHandles<Name extends string> {
   async #onRest(): Promise<void> {
     const timer = this.#resting
     const { pointer, isBusy } = await this.#readPointer()
-    const target = await this.#targetAt(pointer)
+    const shown = this.#shown
+    const isWanted = shown?.folded && contains(shown.folded, pointer)
+    const target = isWanted ? shown.target : await this.#targetAt(pointer)
     const buttons = target && this.#windows.get(target.id)
     this.#awaitsButtons = target !== undefined && !buttons && !isBusy
     if (!buttons || isBusy || (await this.#window.isOutdone())) return
@@ -139,17 +139,16 @@ export class WindowHandles<Name extends string> {
     const size = { width: sizes.reduce((sum, { width }) => sum + width, 0), height: sizes[0]!.height }
     const { isInTheWay, ...place } = placeHandle(size, { frame, pointer, workArea, scale })
     const isEager = target.id === this.#eagerWindow
-    const folded = this.#shown?.strip
-    if (!isInTheWay || isEager || (folded && contains(folded, pointer))) {
+    if (!isInTheWay || isEager || isWanted) {
       const area = isEager
         ? { ...frame, y: place.y, height: frame.y + frame.height - place.y }
         : keepingArea({ ...place, ...size }, frame, pointer, scale)
-      this.#shown = { target, pointer, area, buttons }
+      this.#shown = { target, pointer: shown?.pointer ?? pointer, area, buttons }
       this.#window.show(looks, place)
-    } else if (!folded) {
-      const strip = { ...place, width: stripSize.width * scale, height: stripSize.height * scale }
-      this.#shown = { target, pointer, area: upperEdge(frame, scale), buttons, strip }
-      this.#window.showStrip(strip, looks[0]!.colour)
+    } else if (!shown) {
+      const folded = { ...place, ...looks[0]!.folded.getSize() }
+      this.#shown = { target, pointer, area: keepingArea(folded, frame, pointer, scale), buttons, folded }
+      this.#window.showFolded(looks[0]!, place)
     }
     if (this.#shown) this.#hideWhenForgotten(this.#shown)
   }

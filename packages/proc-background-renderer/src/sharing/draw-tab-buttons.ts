@@ -18,7 +18,7 @@ const neutral = { plain: '#515151', pointed: '#303030', text: '#ffffff' }
 
 interface Button {
   icon: IconName
-  text: string
+  text?: string
 }
 
 const buttons: Record<SharingTabRequest, Button> = {
@@ -44,7 +44,7 @@ export async function drawTabButtons(colorId: number, scale: number): Promise<Sh
     return {
       plain: draw(button, plain, text, scale),
       pointed: draw(button, pointed, text, scale),
-      colour: parseInt(plain.slice(1), 16),
+      folded: draw({ icon: button.icon }, plain, text, scale),
     }
   })
 }
@@ -53,7 +53,8 @@ function draw({ icon, text }: Button, fill: string, textColor: string, scale: nu
   const canvas = new OffscreenCanvas(1, 1)
   const context = canvas.getContext('2d', { willReadFrequently: true })!
   context.font = font
-  const width = Math.ceil(2 * (margin + padding) + iconSize + iconGap + context.measureText(text).width)
+  const textWidth = text ? iconGap + context.measureText(text).width : 0
+  const width = Math.ceil(2 * (margin + padding) + iconSize + textWidth)
   canvas.width = Math.round(width * scale)
   canvas.height = Math.round(height * scale)
   context.scale(scale, scale)
@@ -70,7 +71,7 @@ function draw({ icon, text }: Button, fill: string, textColor: string, scale: nu
   context.fillStyle = context.strokeStyle = textColor
   context.font = font
   context.textBaseline = 'middle'
-  context.fillText(text, margin + padding + iconSize + iconGap, height / 2 + 0.5)
+  if (text) context.fillText(text, margin + padding + iconSize + iconGap, height / 2 + 0.5)
 
   const { size, shapes } = drawings[icon]
   const iconScale = iconSize / Math.max(...size)
