@@ -4,6 +4,7 @@ import { WebContents } from './contents/web-contents.ts'
 import { runtime } from './engine/runtime.ts'
 import type { KeyStroke } from './menus/accelerator.ts'
 import { runAccelerator } from './menus/menu.ts'
+import { openTextMenu } from './menus/text-menu.ts'
 import { screen } from './screen/screen.ts'
 import { AdjustableWindow } from './windows/adjustable-window.ts'
 import { allWindows } from './windows/all-windows.ts'
@@ -14,6 +15,9 @@ import { settingsOf } from './windows/window-settings.ts'
 /** Only this class adds windows. */
 const browserWindows = allWindows as Map<number, BrowserWindow>
 let lastId = 0
+
+// The shell's own pages, which are no such windows, have fields too.
+app.on('text-menu', openTextMenu)
 
 /** A window with its page. */
 export class BrowserWindow extends AdjustableWindow {

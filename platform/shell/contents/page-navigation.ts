@@ -54,6 +54,10 @@ export class PageNavigation {
     session.on('Page.lifecycleEvent', (event) => {
       if (event.frameId === id && this.url) this.#lives(event)
     })
+    // A window's first page is an empty one of Chromium's, to which "back" would lead.
+    session.on('Page.loadEventFired', () => {
+      session.send('Page.resetNavigationHistory').catch(() => {}) // The window has just closed.
+    })
     session.on('Fetch.requestPaused', (request) => void this.#guard(target, request))
     await Promise.all([
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),

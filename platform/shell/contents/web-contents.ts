@@ -9,6 +9,7 @@ import { IpcMain, ipcMain } from '../messages/ipc-main.ts'
 import type { MessagePortMain } from '../messages/message-port-main.ts'
 import { PageMessages } from '../messages/page-messages.ts'
 import type { CaptionButtons } from '../page/draw-caption-buttons.ts'
+import type { TextMenuOffer } from '../page/offer-text-menu.ts'
 import { pageScript } from '../page/page-script.ts'
 import { pagesOrigin } from '../messages/pages.ts'
 import { focusedWindow } from '../windows/focus.ts'
@@ -78,6 +79,7 @@ export class WebContents extends EventEmitter {
       this.emit('page-title-updated', {}, title, true)
     })
     this.ipc.on('shell:wheel-zoom', (_event, direction: 'in' | 'out') => this.emit('zoom-changed', {}, direction))
+    this.ipc.on('shell:text-menu', (_event, offer: TextMenuOffer) => app.emit('text-menu', this, offer))
     if (!isInternal) allContents.set(this.id, this)
   }
 

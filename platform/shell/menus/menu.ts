@@ -70,9 +70,8 @@ export class Menu {
 function linesOf(menu: Menu | undefined): MenuLine[] {
   const shown = menu?.items.filter((item) => item.visible) ?? []
   // Hidden items can leave separators at the ends or next to each other.
-  const needed = shown.filter(
-    ({ type }, i) => type !== 'separator' || (i > 0 && i < shown.length - 1 && shown[i - 1]!.type !== 'separator'),
-  )
+  const isItem = (item: MenuItem | undefined) => item !== undefined && item.type !== 'separator'
+  const needed = shown.filter((item, i) => isItem(item) || (isItem(shown[i - 1]) && shown.slice(i).some(isItem)))
   return needed.map((item) => {
     const lines = linesOf(item.submenu)
     return {

@@ -75,7 +75,6 @@ export function showFileChooser(
     const field = element('input', { 'aria-label': 'Path', spellcheck: 'false' })
     field.value = start
     field.addEventListener('keydown', (event) => {
-      event.stopPropagation() // Keep the keys from the file list.
       if (event.key === 'Enter') void goTo(wholePath(field.value, folder, chooser.home))
       else if (event.key === 'Escape') void open(folder)
     })
@@ -102,6 +101,7 @@ export function showFileChooser(
   }
 
   const onKey = (event: KeyboardEvent) => {
+    if (event.target instanceof HTMLInputElement) return // The path is being typed.
     const isPath = event.key === '/' || event.key === '~'
     const isUp = event.key === 'Backspace' || (event.altKey && event.key === 'ArrowUp')
     if (event.key === 'Escape') finish(null)

@@ -8,6 +8,7 @@ import { connectPage } from './connect-page.ts'
 import { dragWindow } from './drag-window.ts'
 import { drawCaptionButtons, type CaptionButtons } from './draw-caption-buttons.ts'
 import { holdClosing } from './hold-closing.ts'
+import { offerTextMenu } from './offer-text-menu.ts'
 import { refuseWindows } from './refuse-windows.ts'
 import { reportTitle } from './report-title.ts'
 import { standInStorage } from './stand-in-storage.ts'
@@ -35,6 +36,7 @@ export function pageScript({ secret, isTransparent, isDraggable, captionButtons 
     `(${refuseWindows})()`,
     `(${holdClosing})(ipc)`,
     `(${blockBrowserShortcuts})(ipc, ${latinKey})`,
+    `(${offerTextMenu})(ipc)`,
     `(${reportTitle})(ipc)`,
     isDraggable && `(${dragWindow})(ipc)`,
     captionButtons && `(${drawCaptionButtons})(ipc, ${JSON.stringify(captionButtons)})`,
