@@ -62,6 +62,10 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
     return this.#describe(this.#screen.getDisplayNearestPoint(point))
   }
 
+  hasCompositor(): Promise<boolean> {
+    return this.#screen.hasCompositor()
+  }
+
   getCurrentDisplay(): OrvelleDisplay | null {
     return this.#current && this.#describe(this.#current)
   }

@@ -12,5 +12,7 @@ export const screenService = service('screen-service', {
   setCurrentDisplay: call<(displayId?: number | null) => Promise<void>>(),
   getCurrentDisplay: call<() => Promise<OrvelleDisplay | null>>(),
   getDisplayNearestPoint: call<(point: Point) => Promise<OrvelleDisplay>>(),
+  /** Without a compositor, nothing can be drawn over other windows. */
+  hasCompositor: call<() => Promise<boolean>>(),
 })
 export type ScreenService = Api<typeof screenService>

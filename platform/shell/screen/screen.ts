@@ -62,6 +62,11 @@ export class Screen extends EventEmitter<{
     return { ...this.#pointer }
   }
 
+  /** Without a compositor, nothing can be drawn over other windows. */
+  hasCompositor(): Promise<boolean> {
+    return this.#x!.hasCompositor()
+  }
+
   /** Asks the display where the pointer is now. */
   async readCursorScreenPoint(): Promise<Point> {
     const { client, root } = this.#x!
