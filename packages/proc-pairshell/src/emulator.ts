@@ -1,12 +1,11 @@
 import { guardEmulator } from '@orvelle/lib-base/guard-emulator.ts'
 import { latinKey } from '@orvelle/lib-base/latin-key.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { CanvasAddon } from '@xterm/addon-canvas'
 import { Terminal } from '@xterm/xterm'
 import './emulator.css'
 
 declare global {
-  /** For developer tools and end-to-end tests, which can't read text from a canvas. */
+  /** For developer tools and end-to-end tests. */
   var emulator: Terminal | undefined
 }
 
@@ -86,9 +85,6 @@ export async function showEmulator(terminal: Terminal, root: HTMLElement): Promi
     'Failed to load the terminal font',
     Promise.all(['normal', 'bold'].map((weight) => document.fonts.load(`${weight} 1em ${fontFamily}`))),
   )
-  // This field ignores the page's zoom in our shell, and the renderer would size its canvases by it.
-  Reflect.deleteProperty(ResizeObserverEntry.prototype, 'devicePixelContentBoxSize')
-  terminal.loadAddon(new CanvasAddon())
   terminal.open(root)
   typeComposedText(terminal)
   terminal.focus()

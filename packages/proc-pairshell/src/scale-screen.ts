@@ -17,9 +17,7 @@ export function scaleScreen(scope: Scope, root: HTMLElement): void {
 
   const observer = new ResizeObserver(() => {
     scale = scaleToFit(sizeOf(screen), sizeOf(root))
-    // Without a GPU, Chromium smooths a scaled canvas only if it lies between pixels, and drops whole strokes otherwise.
-    const translate = scale === 1 ? 'none' : '0.1px'
-    Object.assign(screen.style, { scale, translate, transformOrigin: 'top left' })
+    Object.assign(screen.style, { scale, transformOrigin: 'top left' })
   })
   observer.observe(root)
   observer.observe(screen)
