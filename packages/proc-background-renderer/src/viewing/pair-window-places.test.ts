@@ -1,6 +1,7 @@
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { expect, test } from 'vitest'
 import { PairWindowPlaces } from './pair-window-places.ts'
+import { pairWindowPlacement } from './pair-window-size.ts'
 
 const display = { workArea: { x: 0, y: 0, width: 2000, height: 1000 }, scaleFactor: 1 }
 
@@ -16,6 +17,21 @@ test.for([
     async () => sessionWindow,
   )
   const wanted: Bounds = { x: 10, y: 10, width, height: 400 }
-  const taken = [await places.take(wanted, display), await places.take(wanted, display)]
+  const placement = pairWindowPlacement(display, { width, height: 400 })
+  const taken = [await places.take(wanted, display, placement), await places.take(wanted, display, placement)]
   expect(taken.map(({ bounds }) => `${bounds.x},${bounds.y}`).join(' ')).toBe(expected)
+})
+
+test('a window that has moved aside gets smaller in place of hanging over the edge of a small screen', async () => {
+  const small = { workArea: { x: 0, y: 0, width: 1366, height: 768 }, scaleFactor: 1 }
+  const placement = pairWindowPlacement(small, { width: 1040, height: 740 })
+  const places = new PairWindowPlaces(
+    () => [],
+    async () => null,
+  )
+  const take = () => places.take(placement.getInitialBounds({ width: 1040, height: 740 }), small, placement)
+  const [first, second] = [(await take()).bounds, (await take()).bounds]
+  expect(second.y).toBeGreaterThan(first.y + 30)
+  expect(second.height).toBeLessThan(first.height)
+  expect(second.y + second.height).toBeLessThanOrEqual(768)
 })

@@ -2,7 +2,8 @@ import type { End } from '@orvelle/lib-base/scope.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { frameInsets } from '@orvelle/lib-surfaces/pair-window-frame.ts'
-import { overlapsRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { overlapsRect, rectContainsRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import type { WindowPlacement } from '@orvelle/lib-surfaces/window-placement.ts'
 import { toastBounds } from '../frontend/toast-bounds.ts'
 
 type Display = Pick<OrvelleDisplay, 'workArea' | 'scaleFactor'>
@@ -22,11 +23,19 @@ export class PairWindowPlaces {
     this.#sessionWindow = sessionWindow
   }
 
-  /** Moves the bounds if they cover the session window or another's bar. They count as taken until `release` is called. */
-  async take(wanted: Bounds, display: Display) {
+  /**
+   * Moves the bounds if they cover the session window or another's bar, and makes them smaller if they then hang over the
+   * edge of the screen. They count as taken until `release` is called.
+   */
+  async take(wanted: Bounds, display: Display, placement: Pick<WindowPlacement, 'constrainBounds'>) {
     const corner = freeCorner(wanted, display.workArea, await this.#sessionWindow())
     const bounds = belowToast(corner, display)
     this.#moveAside(bounds, { x: corner.x === wanted.x, y: corner.y === wanted.y }, display)
+    if (!rectContainsRect(display.workArea, bounds)) {
+      const { x, y, width, height } = display.workArea
+      const onScreen = { ...bounds, width: x + width - bounds.x, height: y + height - bounds.y }
+      Object.assign(bounds, placement.constrainBounds(onScreen))
+    }
     this.#opening.add(bounds)
     const release: End = () => this.#opening.delete(bounds)
     return { bounds, release }

@@ -46,4 +46,5 @@ test.each([
   ['/opt/.hidden', '/opt/.hidden'],
 ])('the program %s is called %s', (owner, expected) => {
   expect(appNameOf(makeWindow(1, { owner }))).toBe(expected)
+  expect(appNameOf(makeWindow(1, { owner, mainShareBox: true }))).toBe('Screen region')
 })

@@ -42,8 +42,9 @@ function ownCanonicalId({ canonicalId, surfaceType, id }: WindowData, { sharer, 
 }
 
 /** The name in the pair window's title: "Editor" for "C:\Programs\editor.exe". */
-export function appNameOf({ surfaceType, owner }: WindowData): string {
+export function appNameOf({ surfaceType, owner, mainShareBox }: WindowData): string {
   if (surfaceType === SurfaceType.DISPLAY) return 'Entire Display'
+  if (mainShareBox) return 'Screen region'
   const name = owner.split(/[/\\]/).at(-1)?.split('.')[0]
   return name ? name.charAt(0).toUpperCase() + name.slice(1) : owner
 }

@@ -28,14 +28,14 @@ function openWindow(x: number, y: number) {
 test('a window stays maximized however late it gets its size, until the user resizes it', async () => {
   const { window, onMaximizeChanged, size } = openWindow(10, 10)
   window.isBusy = true
-  await size.toggleMaximized().catch(() => {}) // The fake desktop knows no size limits.
+  await size.toggleMaximized()
   window.bounds = { ...window.bounds, width: 600 }
   window.emit('resize')
   await setImmediate()
   expect(onMaximizeChanged.mock.calls).toEqual([[true]])
 
   window.isBusy = false
-  size.follow({ width: 500, height: 300 })
+  window.emit('done-moving')
   await vi.waitFor(() => expect(window.bounds.width).toBeGreaterThan(700))
   await setImmediate()
   window.bounds = { ...window.bounds, width: 700 }
@@ -56,4 +56,18 @@ test('a window that grows stays on the screen, and goes back when it shrinks', a
 
   window.bounds = { ...window.bounds, x: 1000 } // by the user, over the edge
   expect(await follow(600, 300)).toMatchObject({ x: 1000, y: 300 })
+})
+
+test('a busy window manager does not change the scale that the viewer has chosen', async () => {
+  const { window, size } = openWindow(10, 10)
+  window.isBusy = true // With a dialog that is larger than its window, and then closed.
+  size.follow({ width: 700, height: 400 })
+  await setImmediate()
+  size.follow({ width: 700, height: 400 })
+  await setImmediate()
+  window.isBusy = false
+  window.bounds = { ...window.bounds, width: 710, height: 445 }
+  window.emit('done-moving')
+  size.follow({ width: 500, height: 300 })
+  await vi.waitFor(() => expect(window.bounds).toMatchObject({ width: 510, height: 345 }))
 })

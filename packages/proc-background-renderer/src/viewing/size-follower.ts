@@ -29,15 +29,21 @@ export class SizeFollower {
   #beforeMaximize: { bounds: Bounds; userScale: number } | undefined
   /** Where the window has made room for its growth. */
   #moved: { from: Point; to: Point } | undefined
-  /** The size that we gave the window. Undefined while that is on its way, which can take a busy desktop seconds. */
-  #reachedSize: Size | undefined
+  /** The bounds that we gave the window last. */
+  #given: Bounds
+  /** Whether the window doesn't have them yet, which can take a busy desktop seconds. */
+  #areOnTheWay = false
 
   constructor(scope: Scope, window: PairWindow, { bounds, remoteSize, onMaximizeChanged }: Start) {
     this.#window = window
     this.#onMaximizeChanged = onMaximizeChanged
     this.#remoteSize = remoteSize
     this.#shownSize = shownSizeOf(bounds, window.zoomFactor, userScaleOf(bounds, window.zoomFactor, remoteSize))
-    scope.on(window, 'done-moving', () => this.follow(this.#remoteSize))
+    this.#given = bounds
+    scope.on(window, 'done-moving', () => {
+      this.#areOnTheWay = false
+      this.follow(this.#remoteSize)
+    })
     scope.on(window, 'resize', () => void this.#onResized())
   }
 
@@ -52,7 +58,7 @@ export class SizeFollower {
 
   toggleMaximized(): Promise<void> {
     return this.#changes.add(async () => {
-      const bounds = await this.#window.readBounds()
+      const bounds = await this.#readBounds()
       if (!bounds) return
       const centre = { x: bounds.x + bounds.width / 2, y: bounds.y + bounds.height / 2 }
       const display = await screen.getDisplayNearestPoint(centre)
@@ -70,7 +76,7 @@ export class SizeFollower {
 
   async #fit(): Promise<void> {
     if (this.#window.isMoving) return logger.info('Ignoring position/size change because the window is being moved.')
-    const bounds = await this.#window.readBounds()
+    const bounds = await this.#readBounds()
     if (!bounds) return
     const display = await screen.getDisplayNearestPoint({ x: bounds.x, y: bounds.y })
     const userScale = this.#beforeMaximize?.userScale ?? this.#userScale(bounds)
@@ -79,8 +85,12 @@ export class SizeFollower {
     const target = this.#beforeMaximize
       ? maximizedBounds(display, this.#remoteSize, bounds)
       : this.#keepOnScreen(display, bounds, followed.bounds)
-    if (isSameSize(target, bounds)) this.#reachedSize = bounds
-    else await this.#setBounds(display, target)
+    if (!isSameSize(target, bounds)) await this.#setBounds(display, target)
+  }
+
+  /** What is on its way counts: the size before it would be taken for one that the viewer has chosen. */
+  async #readBounds(): Promise<Bounds | undefined> {
+    return this.#areOnTheWay ? this.#given : this.#window.readBounds()
   }
 
   /** A window that the user has put over the edge of the screen stays there. */
@@ -95,10 +105,11 @@ export class SizeFollower {
 
   async #setBounds(display: OrvelleDisplay, bounds: Bounds): Promise<void> {
     const placement = pairWindowPlacement(display, this.#remoteSize)
-    this.#reachedSize = undefined
+    this.#given = bounds
+    this.#areOnTheWay = true
     await this.#window.setBounds(bounds)
     const reached = await this.#window.readBounds()
-    if (reached && isSameSize(reached, bounds)) this.#reachedSize = reached
+    if (reached && isSameSize(reached, bounds)) this.#areOnTheWay = false
     const { bwId } = this.#window.ids
     const { width: minWidth, height: minHeight } = placement.getMinSize()
     const { aspectRatio, aspectExemptSize } = placement.getAspect()
@@ -109,7 +120,7 @@ export class SizeFollower {
   /** The user's own resize ends the maximising. */
   async #onResized(): Promise<void> {
     const size = await this.#window.readBounds()
-    const isByUser = size && this.#reachedSize && !isSameSize(size, this.#reachedSize)
+    const isByUser = size && !this.#areOnTheWay && !isSameSize(size, this.#given)
     if (this.#beforeMaximize && isByUser) this.#leaveMaximized()
   }
 

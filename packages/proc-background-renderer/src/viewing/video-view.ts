@@ -36,7 +36,7 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
     const { scaleFactor: zoom, workArea } = display
     const remoteSize = toRect(record)
     const placement = pairWindowPlacement(display, remoteSize)
-    const taking = places.take(placement.getInitialBounds(remoteSize), display)
+    const taking = places.take(placement.getInitialBounds(remoteSize), display, placement)
     const { bounds, release } = await scope.wait(taking, (place) => place.release())
     const { width: minWidth, height: minHeight } = placement.getMinSize()
     const options = { bounds, zoom, minWidth, minHeight, ...placement.getAspect() }
