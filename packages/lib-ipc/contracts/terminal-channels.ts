@@ -1,4 +1,5 @@
 import type { End } from '@orvelle/lib-base/scope.ts'
+import type { PeerMessage } from '../peer/peer-message.ts'
 import { ownTransport } from '../rpc/own-transport.ts'
 import { sendViaRelay } from '../rpc/send-via-relay.ts'
 import type { TerminalGrid, TerminalSize } from './types/surfaces.ts'
@@ -14,17 +15,25 @@ export interface TerminalRegistration {
   host: { deviceId: string; name: string; colorId: number }
 }
 
+/** By which the host knows a part of its output. */
+export type FrameNumbers = Pick<PeerMessage<'PAIRSHELL_PTY_EVENT'>, 'generation' | 'sequenceNumber'>
+
 /** What the background process tells a terminal's page. */
 export interface TerminalNotices {
   /** Comes once, before the window is shown. */
   'register-ipc': TerminalRegistration
   // To the host's page.
   'get-iframe-data': undefined
+  /** At once, whereas requests by guests are collected for a moment. */
+  'take-snapshot': undefined
   'remote-user-input-received': string
+  'sharing-changed': boolean
   // To a guest's page.
   'clear-pty': undefined
   'resize-pty': TerminalGrid
   'pty-data': string
+  /** The answer, with the same payload, comes when all that was sent before is on the screen. */
+  'tell-when-shown': FrameNumbers
 }
 
 export const guestKeystrokesChannel = 'remote-user-input-received' satisfies keyof TerminalNotices
@@ -38,6 +47,7 @@ export interface TerminalReports {
   // From a guest's page.
   'input-data': string
   'output-skipped': undefined
+  'output-shown': FrameNumbers
 }
 
 /** What the host's page, and no other, asks of its shell in the main process. */

@@ -31,6 +31,7 @@ export const DataChannelEvent = {
   PAIRSHELL_IFRAME_REQUEST_EVENT: 'PAIRSHELL_IFRAME_EVENT',
   PAIRSHELL_WINDOW_EVENT: 'PAIRSHELL_WINDOW_EVENT',
   PAIRSHELL_PTY_EVENT: 'PAIRSHELL_PTY_EVENT',
+  PAIRSHELL_SHOWN_EVENT: 'PAIRSHELL_SHOWN_EVENT',
   PAIRSHELL_USER_INPUT_EVENT: 'PAIRSHELL_USER_INPUT_EVENT',
   WINDOW_BOUNDS_EVENT: 'WINDOW_BOUNDS_EVENT',
   WINDOW_FOCUS_EVENT: 'WINDOW_FOCUS_EVENT',
@@ -113,7 +114,10 @@ const catalogue = v.variant('event', [
     size: terminalSize,
     generation: integer,
     sequenceNumber: integer,
+    /** Whether each guest is to tell when it has shown this. */
+    asks: v.optional(v.boolean()),
   }),
+  kind('PAIRSHELL_SHOWN_EVENT', { uid: shortText, generation: integer, sequenceNumber: integer }),
   kind('PAIRSHELL_USER_INPUT_EVENT', { uid: shortText, data: v.string() }),
 
   kind('WINDOW_BOUNDS_EVENT', {

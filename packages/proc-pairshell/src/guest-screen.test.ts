@@ -59,6 +59,15 @@ test('a clear takes its turn behind output that is not parsed yet', async () => 
   expect([0, 1].map((row) => terminal.buffer.active.getLine(row)!.translateToString())).toEqual(['snap', 'shot'])
 })
 
+test('a guest tells when the output before the question is on its screen', async () => {
+  const { terminal, typed, notify } = startGuest()
+  const question = { generation: 1, sequenceNumber: 2 }
+  notify('pty-data', 'shown')
+  notify('tell-when-shown', question)
+  await vi.waitFor(() => expect(typed).toEqual([question]))
+  expect(terminal.buffer.active.getLine(0)!.translateToString(true)).toBe('shown')
+})
+
 test('of several sizes that wait, the guest takes the newest', async () => {
   const { terminal, notify, parsed } = startGuest()
   const resize = vi.spyOn(terminal, 'resize')

@@ -46,6 +46,11 @@ export function runGuestScreen(scope: Scope, { terminal, background, canType }: 
     })
   }
   scope.add(background.listen('pty-data', show))
+  scope.add(
+    background.listen('tell-when-shown', (numbers) => {
+      void queue.add(() => background.send('output-shown', numbers))
+    }),
+  )
   scope.add(background.listen('clear-pty', () => show(fullReset)))
   scope.add(
     background.listen('resize-pty', (grid) => {

@@ -49,6 +49,7 @@ export function runHostScreen(scope: Scope, { terminal, root, shell, background 
   )
   scope.add(shell.listen('shell-exit', () => window.close()))
   scope.add(background.listen('remote-user-input-received', (text) => shell.send('shell-write', text)))
+  scope.add(background.listen('take-snapshot', () => takeSnapshot(false)))
   scope.add(background.listen('get-iframe-data', debounce(answerGuests, snapshotDelayMs, { signal })))
 
   terminal.loadAddon(fitAddon)

@@ -1,4 +1,5 @@
 import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import { terminalFrameSize } from '@orvelle/lib-surfaces/terminal-frame.ts'
 import { screen, windows } from '../clients.ts'
 import type { PairWindow } from '../viewing/pair-window.ts'
 import { terminalPlacement } from './terminal-placement.ts'
@@ -6,21 +7,37 @@ import { terminalPlacement } from './terminal-placement.ts'
 /** A smaller difference comes from rounding, and following it would make the window creep. */
 const minChangePx = 2
 
-/** Lets a guest's window grow or shrink with the host's terminal, at the scale that the guest has chosen. */
-export async function fitGuestWindow(window: PairWindow, from: Size, to: Size): Promise<void> {
-  const bounds = await window.readBounds()
-  if (!bounds) return
-  const display = await screen.getDisplayNearestPoint({ x: bounds.x, y: bounds.y })
-  const placement = terminalPlacement(display, to)
-  const target = placement.adjustSize(bounds, to.width / from.width)
-  const change = Math.max(Math.abs(target.width - bounds.width), Math.abs(target.height - bounds.height))
+/**
+ * Returns a function that lets a guest's window grow or shrink with the host's terminal, at the scale that the guest has
+ * chosen. By itself it doesn't get larger than a new window, or it would cover the guest's call.
+ */
+export function guestWindowFitter(window: PairWindow, shown: Size): (terminal: Size) => Promise<void> {
+  let scale = 1
+  let givenWidth: number | undefined
 
-  const { bwId } = window.ids
-  const { width: minWidth, height: minHeight } = placement.getMinSize()
-  const { aspectRatio, aspectExemptSize } = placement.getAspect()
-  await windows.setBoundsConstraints(bwId, { minWidth, minHeight })
-  // A window that grew past the screen's edge would hide the prompt.
-  if (change >= minChangePx)
-    await window.setBounds({ ...placement.constrainBounds({ ...bounds, ...target }), ...target })
-  await windows.setAspectRatio(bwId, aspectRatio, aspectExemptSize)
+  return async (terminal) => {
+    const bounds = await window.readBounds()
+    if (!bounds) return
+    const display = await screen.getDisplayNearestPoint({ x: bounds.x, y: bounds.y })
+    const pictureWidth = (width: number) => width - terminalFrameSize(display.scaleFactor).width
+    const isAsGiven = givenWidth !== undefined && Math.abs(bounds.width - givenWidth) < minChangePx
+    if (!isAsGiven) scale = pictureWidth(bounds.width) / shown.width
+    shown = terminal
+
+    const placement = terminalPlacement(display, terminal)
+    const sizeOfWidth = (width: number) => placement.adjustSize(bounds, width / pictureWidth(bounds.width))
+    const largest = Math.max(placement.getInitialBounds(terminal).width, placement.constrainBounds(bounds).width)
+    const target = sizeOfWidth(Math.min(scale * terminal.width, pictureWidth(largest)))
+    const change = Math.max(Math.abs(target.width - bounds.width), Math.abs(target.height - bounds.height))
+    givenWidth = target.width
+
+    const { bwId } = window.ids
+    const { width: minWidth, height: minHeight } = placement.getMinSize()
+    const { aspectRatio, aspectExemptSize } = placement.getAspect()
+    await windows.setBoundsConstraints(bwId, { minWidth, minHeight })
+    // A window that grew past the screen's edge would hide the prompt.
+    if (change >= minChangePx)
+      await window.setBounds({ ...placement.constrainBounds({ ...bounds, ...target }), ...target })
+    await windows.setAspectRatio(bwId, aspectRatio, aspectExemptSize)
+  }
 }

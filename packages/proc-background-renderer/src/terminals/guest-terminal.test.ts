@@ -80,8 +80,5 @@ test('frames are shown at once in their grid, and the window follows the latest 
   expect(shown).toEqual(['resize-pty', 'clear-pty', 'screen', 'resize-pty', 'more', 'resize-pty', 'last'])
   fit.reject(new Error('No display'))
   await pass()
-  expect(fitWindow.mock.calls).toEqual([
-    [size, wide],
-    [wide, widest],
-  ])
+  expect(fitWindow.mock.calls).toEqual([[wide], [widest]])
 })

@@ -1,5 +1,6 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+import type { FrameNumbers } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
 import type { TerminalSize } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { isEqual } from 'es-toolkit'
@@ -10,7 +11,6 @@ import type { TerminalPage } from './terminal-window.ts'
 const snapshotRequestDelayMs = 1000
 
 type Frame = PeerMessage<'PAIRSHELL_PTY_EVENT'>
-type FrameNumbers = Pick<Frame, 'generation' | 'sequenceNumber'>
 
 interface GuestTerminalDeps {
   uid: string
@@ -18,7 +18,7 @@ interface GuestTerminalDeps {
   host: Pick<Peer, 'send'>
   /** The size that the window was made for. */
   size: TerminalSize
-  fitWindow(from: TerminalSize, to: TerminalSize): Promise<void>
+  fitWindow(terminal: TerminalSize): Promise<void>
 }
 
 /** Replays the frames of another member's terminal, and asks for a snapshot when one is missing. */
@@ -28,8 +28,6 @@ export class GuestTerminal {
   readonly #fits = new SerialTaskQueue()
   #isFitWaiting = false
   #size: TerminalSize
-  /** The size that the window was last fitted to. */
-  #fittedSize: TerminalSize
   #accepted: FrameNumbers = { generation: 0, sequenceNumber: 0 }
   #isRequestPending = false
 
@@ -37,9 +35,10 @@ export class GuestTerminal {
     const { uid, page, host } = deps
     this.#scope = scope
     this.#deps = deps
-    this.#size = this.#fittedSize = deps.size
+    this.#size = deps.size
     scope.add(page.listen('input-data', (data) => host.send({ event: 'PAIRSHELL_USER_INPUT_EVENT', uid, data })))
     scope.add(page.listen('output-skipped', () => this.#requestSnapshot()))
+    scope.add(page.listen('output-shown', (numbers) => host.send({ event: 'PAIRSHELL_SHOWN_EVENT', uid, ...numbers })))
     this.#requestSnapshot()
   }
 
@@ -61,14 +60,12 @@ export class GuestTerminal {
     this.#isFitWaiting = true
     const fitting = this.#fits.add(() => {
       this.#isFitWaiting = false
-      const former = this.#fittedSize
-      this.#fittedSize = this.#size
-      return this.#scope.hasEnded ? undefined : this.#deps.fitWindow(former, this.#size)
+      return this.#scope.hasEnded ? undefined : this.#deps.fitWindow(this.#size)
     })
     logger.errorIfFails("Failed to fit a terminal's window", fitting)
   }
 
-  #render({ uid, data, iframe, generation, sequenceNumber }: Frame): void {
+  #render({ uid, data, iframe, generation, sequenceNumber, asks }: Frame): void {
     const { page } = this.#deps
     const numbers = { generation, sequenceNumber }
     if (iframe) memberLogger.info('Receive iFrame Data', { length: data.length, uid, ...numbers })
@@ -78,6 +75,7 @@ export class GuestTerminal {
     else this.#onMissed(numbers)
     if (iframe && data) page.send('clear-pty')
     page.send('pty-data', data)
+    if (asks) page.send('tell-when-shown', numbers)
   }
 
   #onMissed(remote: FrameNumbers): void {

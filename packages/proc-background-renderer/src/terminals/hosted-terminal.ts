@@ -1,13 +1,17 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
+import type { FrameNumbers } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
 import type { TerminalSize } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import { logger, logVerbose } from './logger.ts'
+import { debounce } from 'es-toolkit'
+import { logger } from './logger.ts'
+import { type Output, PacedOutput } from './paced-output.ts'
 import type { TerminalPage } from './terminal-window.ts'
 
 const snapshotIntervalMs = 5000
-/** In characters. A link of 500 kbit/s carries this for good, and who pages through a file stays below it. */
-const outputLimit = { burst: 250_000, perSecond: 50_000 }
+/** The guests are too far behind when more characters wait for them. */
+const maxWaitingLength = 100_000
+/** Until the guests get a screen in place of the output that they have missed. */
+const catchUpMs = 200
 
 export const initialTerminalSize: TerminalSize = { width: 800, height: 600, cols: 87, rows: 31 }
 
@@ -15,6 +19,8 @@ interface HostedTerminalDeps {
   uid: string
   page: TerminalPage
   broadcast(frame: PeerMessage<'PAIRSHELL_PTY_EVENT'>): void
+  /** The endpoint ids of the other members. */
+  guests(): string[]
 }
 
 /** Turns the output of a shell on this machine into numbered frames. While it isn't shared, nothing goes out or in. */
@@ -25,20 +31,22 @@ export class HostedTerminal {
   readonly #deps: HostedTerminalDeps
   #isShared = false
   #hasDroppedOutput = false
-  readonly #output = new TokenBucket(outputLimit.burst, outputLimit.perSecond)
+  readonly #output: PacedOutput
   /** Whether the guests get no output until the next snapshot, as there was too much of it. */
   #isFlooded = false
-  /** How many snapshots have gone out, and how many chunks of output since the last one. */
-  #generation = 0
-  #sequenceNumber = 0
+  readonly #onRest: () => void
   #snapshots: 'allowed' | 'resting' | 'due' = 'allowed'
 
   constructor(scope: Scope, deps: HostedTerminalDeps) {
     this.#scope = scope
     this.#deps = deps
     this.uid = deps.uid
-    scope.add(deps.page.listen('pty-data', (data) => this.#publish(data, false, this.size)))
-    scope.add(deps.page.listen('iframe-data', ({ data, size }) => this.#publish(data, true, size)))
+    this.#output = new PacedOutput(scope, deps)
+    // The screen is what matters once the output pauses, and it replaces what still waits.
+    const showScreen = () => this.#output.waitingLength > 0 && deps.page.send('take-snapshot')
+    this.#onRest = debounce(showScreen, catchUpMs, { signal: scope.signal })
+    scope.add(deps.page.listen('pty-data', (data) => this.#publish({ data, iframe: false, size: this.size })))
+    scope.add(deps.page.listen('iframe-data', (snapshot) => this.#publish({ ...snapshot, iframe: true })))
     scope.add(deps.page.listen('window-resized', (size) => (this.size = size)))
   }
 
@@ -50,9 +58,11 @@ export class HostedTerminal {
     if (isShared === this.#isShared) return
     this.#isShared = isShared
     logger.info(isShared ? 'Resuming shared terminal' : 'Pausing shared terminal', { uid: this.uid })
+    this.#deps.page.send('sharing-changed', isShared)
     // A guest's window outlasts a short pause, and the numbers don't show what it has missed.
     if (isShared && this.#hasDroppedOutput) this.#deps.page.send('get-iframe-data')
-    this.#hasDroppedOutput = false
+    this.#hasDroppedOutput = !isShared && this.#output.waitingLength > 0
+    if (!isShared) this.#output.clear()
   }
 
   type(keystrokes: string): void {
@@ -75,22 +85,30 @@ export class HostedTerminal {
     })
   }
 
-  #publish(data: string, iframe: boolean, size: TerminalSize): void {
+  onShown(guest: string, frame: FrameNumbers): void {
+    this.#output.onShown(guest, frame)
+  }
+
+  #publish(output: Output): void {
     if (!this.#isShared) {
       this.#hasDroppedOutput = true
       return
     }
-    if (iframe) this.#isFlooded = false
-    else if (!this.#isFlooded && !this.#output.take(data.length)) {
+    if (output.iframe) this.#isFlooded = false
+    else if (!this.#isFlooded && this.#output.waitingLength > maxWaitingLength) {
       this.#isFlooded = true
-      this.requestSnapshot()
+      this.#catchUp()
     }
-    if (this.#isFlooded) return
-    if (iframe) this.#generation++
-    this.#sequenceNumber = iframe ? 0 : this.#sequenceNumber + 1
-    const numbered = { uid: this.uid, generation: this.#generation, sequenceNumber: this.#sequenceNumber }
-    if (iframe) logger.info('Publishing iFrame', { length: data.length, ...numbered })
-    else logVerbose('Publishing PTY data', { length: data.length, ...numbered })
-    this.#deps.broadcast({ event: 'PAIRSHELL_PTY_EVENT', ...numbered, data, iframe, size })
+    if (!this.#isFlooded) this.#output.add(output)
+    if (!output.iframe) this.#onRest()
+  }
+
+  /** Of a flood the guests see one screen after the other, as fast as their links carry them. */
+  #catchUp(): void {
+    this.#scope.after(catchUpMs, () => {
+      if (!this.#isFlooded) return
+      if (this.#output.waitingLength > 0) this.#catchUp()
+      else this.#deps.page.send('take-snapshot')
+    })
   }
 }

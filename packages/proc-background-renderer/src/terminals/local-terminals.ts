@@ -31,6 +31,8 @@ export class LocalTerminals {
   readonly #deps: LocalTerminalsDeps
   /** By native window id. */
   readonly #hosted = new Map<number, HostedTerminal>()
+  /** The endpoint ids of the other members. */
+  readonly #guests = new Set<string>()
   #windows = new Scope()
 
   constructor(deps: LocalTerminalsDeps) {
@@ -66,6 +68,8 @@ export class LocalTerminals {
 
   /** Keeps the member informed of the terminals' sizes, and takes their requests and keystrokes. */
   addPeer({ scope, user: { jid }, send }: Pick<Peer, 'scope' | 'user' | 'send'>) {
+    this.#guests.add(jid)
+    scope.add(() => this.#guests.delete(jid))
     scope.every(listIntervalMs, () => {
       const terminals = this.#shared.map(({ uid, size }) => ({ uid, size }))
       send({ event: 'PAIRSHELL_WINDOW_EVENT', terminals, remoteControlEnabled: true })
@@ -77,6 +81,7 @@ export class LocalTerminals {
         if (terminal) terminal.requestSnapshot()
         else memberLogger.warn('Could not find pairshell for user', { uid, jid })
       },
+      PAIRSHELL_SHOWN_EVENT: (frame) => find(frame.uid)?.onShown(jid, frame),
       PAIRSHELL_USER_INPUT_EVENT: ({ uid, data }) => {
         const terminal = find(uid)
         if (terminal && this.#deps.shares.remoteControlEnabled) terminal.type(data)
@@ -94,7 +99,12 @@ export class LocalTerminals {
     const { screenBounds, reader, shares, sharing } = this.#deps
     const request = { display: screenBounds.display, size: initialTerminalSize, host }
     const { window, nativeId, page, uid } = await openTerminalWindow(scope, request)
-    const terminal = new HostedTerminal(scope, { uid, page, broadcast: (frame) => this.#broadcast(frame) })
+    const terminal = new HostedTerminal(scope, {
+      uid,
+      page,
+      broadcast: (frame) => this.#broadcast(frame),
+      guests: () => [...this.#guests],
+    })
     this.#hosted.set(nativeId, terminal)
     scope.add(reader.addTerminal(nativeId))
     scope.add(() => {

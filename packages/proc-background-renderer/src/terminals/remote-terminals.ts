@@ -2,7 +2,7 @@ import type { PeerHandlers } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { belowTitleBar, terminalFrameSize } from '@orvelle/lib-surfaces/terminal-frame.ts'
 import type { Peer } from '../peers/peer.ts'
 import type { OpenView } from '../viewing/surface-view.ts'
-import { fitGuestWindow } from './fit-guest-window.ts'
+import { guestWindowFitter } from './fit-guest-window.ts'
 import { GuestTerminal } from './guest-terminal.ts'
 import { logVerbose, memberLogger } from './logger.ts'
 import { openTerminalWindow } from './terminal-window.ts'
@@ -25,7 +25,7 @@ export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
       page,
       host,
       size,
-      fitWindow: (from, to) => fitGuestWindow(window, from, to),
+      fitWindow: guestWindowFitter(window, size),
     })
     terminals.set(uid, terminal)
     scope.add(() => terminals.delete(uid))
@@ -44,7 +44,13 @@ export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
   }
 
   const handlers = {
-    PAIRSHELL_PTY_EVENT: (frame) => find(frame.uid)?.receive(frame),
+    PAIRSHELL_PTY_EVENT: (frame) => {
+      const { uid, generation, sequenceNumber, asks } = frame
+      const terminal = find(uid)
+      if (terminal) terminal.receive(frame)
+      // The other guests don't wait for a window that isn't open.
+      else if (asks) host.send({ event: 'PAIRSHELL_SHOWN_EVENT', uid, generation, sequenceNumber })
+    },
     PAIRSHELL_WINDOW_EVENT: (list) => {
       for (const { uid, size } of list.terminals) if (size) find(uid)?.resize(size)
     },

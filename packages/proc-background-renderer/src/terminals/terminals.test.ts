@@ -56,7 +56,8 @@ async function hostTerminal() {
     screenBounds: { display: display(1, 0) },
     conferences: {
       async broadcast(frame) {
-        if ('generation' in frame) frames.push(`${frame.generation}.${frame.sequenceNumber} ${frame.data}`)
+        if ('data' in frame && 'generation' in frame)
+          frames.push(`${frame.generation}.${frame.sequenceNumber} ${frame.data}`)
       },
     },
     reader,
@@ -103,26 +104,32 @@ test('frames are numbered and the terminal is listed while it is shared, and a p
   report('pty-data', 'c')
   expect(frames).toEqual(['0.1 a', '1.0 screen', '1.1 b', '1.2 c'])
   expect(sent).toMatchObject([{ terminals: [{ uid, size }] }, { terminals: [] }])
-  expect(told()).toEqual(['get-iframe-data'])
+  expect(told()).toEqual(['sharing-changed', 'sharing-changed', 'get-iframe-data'])
 })
 
-test('of a flood the guests get the beginning, then a snapshot every few seconds and what follows each', async () => {
+test('of a flood the guests get the beginning, and the last screen as soon as it pauses', async () => {
   const { frames } = await hostTerminal()
-  const flood = () => {
-    for (let count = 0; count < 1000; count++) report('pty-data', 'x'.repeat(30_000))
-    return frames.splice(0).length
-  }
-  expect(flood()).toBe(8)
-  expect(told()).toEqual(['get-iframe-data'])
-  await pass(1000)
-  expect(flood()).toBe(0)
+  for (let count = 0; count < 1000; count++) report('pty-data', 'x'.repeat(30_000))
+  await pass(200)
+  expect(told()).toEqual(['take-snapshot'])
   report('iframe-data', { data: 'screen', size })
   report('pty-data', 'a')
-  expect(frames.splice(0)).toEqual(['1.0 screen', '1.1 a'])
-  expect(flood()).toBeGreaterThan(0)
+  await pass(10_000)
+  expect(frames.length).toBeLessThan(50)
+  expect(frames.slice(-2)).toEqual(['1.0 screen', '1.1 a'])
   expect(told()).toEqual([])
-  await pass(4000)
-  expect(told()).toEqual(['get-iframe-data'])
+})
+
+test('while a flood goes on, the guests get a screen whenever they have shown the last', async () => {
+  const { frames } = await hostTerminal()
+  let screens = 0
+  for (let ms = 0; ms < 20_000; ms += 100) {
+    report('pty-data', 'x'.repeat(30_000))
+    if (told().includes('take-snapshot')) report('iframe-data', { data: `screen ${++screens}`, size })
+    await pass(100)
+  }
+  expect(screens).toBeGreaterThan(3)
+  expect(frames.filter((frame) => frame.includes('screen'))).toHaveLength(screens)
 })
 
 test('keystrokes reach the shell only while it is shared and remote control is on', async () => {
@@ -133,7 +140,7 @@ test('keystrokes reach the shell only while it is shared and remote control is o
   shares.remoteControlEnabled = true
   shares.unshareWindow(wid)
   type('paused')
-  expect(told()).toEqual(['allowed'])
+  expect(told()).toEqual(['allowed', 'sharing-changed'])
 })
 
 test('three requests for a snapshot make one at once and one five seconds later', async () => {

@@ -60,6 +60,7 @@ class FakeDesktop {
       moveTop: async () => {},
       fadeOut: async () => {},
       setBoundsConstraints: async () => {},
+      setAspectRatio: async () => {},
       setPosition: async () => {},
       forceUpdateZoomedWindow: async () => {},
       subscribeToWindowEvents: async () => {},

@@ -1,0 +1,28 @@
+// @vitest-environment jsdom
+import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import { expect, test } from 'vitest'
+import { desktop, display } from '../testing/fake-desktop.ts'
+import type { PairWindow } from '../viewing/pair-window.ts'
+import { guestWindowFitter } from './fit-guest-window.ts'
+
+test("a guest's window follows the host's terminal and back, but not over the whole screen", async () => {
+  desktop.displays = [display(1, 0, 1366, 768)]
+  const window = {
+    ids: { bwId: 1, wcId: 1 },
+    bounds: { x: 100, y: 100, width: 816, height: 438 },
+    readBounds: async () => window.bounds,
+    setBounds: async (bounds: Bounds) => void (window.bounds = bounds),
+  }
+  const fit = guestWindowFitter(window as unknown as PairWindow, { width: 800, height: 400 })
+  const widths = []
+  for (const width of [900, 1900, 800]) {
+    await fit({ width, height: width / 2 })
+    widths.push(window.bounds.width)
+  }
+  expect(widths).toEqual([916, expect.any(Number), 816])
+  expect(widths[1]).toBeLessThan(0.9 * 1366)
+
+  window.bounds = { ...window.bounds, width: 616, height: 338 } // by the guest
+  await fit({ width: 1000, height: 500 })
+  expect(window.bounds.width).toBe(766)
+})
