@@ -72,6 +72,7 @@ export function registerChatHub(chat: ChatWindow): End {
 
   const requests: RequestHandlers = {
     'hide-chat-window': () => chat.hide(),
+    'show-chat-window': () => chat.showInactive(),
     'toggle-chat-window'() {
       const window = chat.browserWindow
       if (!window) return { visible: false, error: 'No chat window' }

@@ -93,6 +93,11 @@ export class ChatWindow {
     this.browserWindow?.focus()
   }
 
+  showInactive(): void {
+    this.#shouldBeHidden = false
+    this.browserWindow?.showInactive()
+  }
+
   /** Returns whether there was a window to focus. */
   focus(): boolean {
     const window = this.browserWindow

@@ -38,6 +38,8 @@ export type HubMessages = {
  */
 export interface HubRequests {
   'hide-chat-window'(): void
+  /** Without taking the focus. */
+  'show-chat-window'(): void
   'toggle-chat-window'(): { visible: boolean; error?: string }
   'focus-chat-window'(): boolean
   /** Opens a folder of the chat data, or shows a file in its folder. */

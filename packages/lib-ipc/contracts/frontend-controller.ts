@@ -40,6 +40,7 @@ export const frontendController = service('frontend-controller', {
   openOnboardingDialog: call<(options?: { waitForClose?: boolean; permissionCheck?: boolean }) => Promise<boolean>>(),
   /** Returns the tutorial's native window id, if it has one, and its BrowserWindow id. */
   openOnboardingGame: call<() => Promise<{ wid?: number; bwid: number }>>(),
+  openShareBox: call<() => Promise<void>>(),
   closeOnboardingGame: call<() => Promise<void>>(),
   setOrvelleForInvite: call<(orvelle: OrvelleRecord) => Promise<void>>(),
   showSettingsOrSharing: call<() => Promise<void>>(),

@@ -10,6 +10,13 @@ import type { RemoteWindowInfo } from './types/surfaces.ts'
 import type { SharedWindowEntry } from './types/sharing.ts'
 import type { UserProfile } from './types/accounts.ts'
 
+/** What a lost call has again when it comes back. */
+export interface KeptOfCall {
+  /** What the user has decided for this call only. */
+  settings: Partial<LocalAppSettings>
+  isChatOpen: boolean
+}
+
 /** The session window's store: its operations, each with one argument at most, and its state. */
 export const gallery = service('gallery', {
   bringToFrontByJid: call<(jid: string) => Promise<void>>(),
@@ -28,11 +35,8 @@ export const gallery = service('gallery', {
   cycleViewForward: call<() => Promise<void>>(),
   getActiveOrvelle: call<() => Promise<OrvelleRecord | null>>(),
   getPeopleSharing: call<() => Promise<SessionUser[] | null>>(),
-  /**
-   * Called when the session has lost its connection to the servers. Returns the settings that the user has changed for
-   * this call only.
-   */
-  interrupted: call<() => Promise<Partial<LocalAppSettings>>>(),
+  /** Called when the session has lost its connection to the servers. */
+  interrupted: call<() => Promise<KeptOfCall>>(),
   leave: call<() => Promise<void>>(),
   muteAudio: call<(user: SessionUser) => Promise<void>>(),
   /** Counted by product analytics unless `track` is false. */

@@ -56,4 +56,6 @@ export type SessionStartedBy =
 export interface OrvelleJoinRequest {
   orvelle: OrvelleRecord
   sessionStartedBy: SessionStartedBy
+  /** Whether the chat is shown, as it was before the call was lost. */
+  opensChat?: boolean
 }

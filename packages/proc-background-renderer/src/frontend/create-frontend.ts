@@ -6,6 +6,7 @@ import { MainMenuWindow } from './main-menu-window.ts'
 import { OverlayWindows } from './overlay-windows.ts'
 import { SessionWindow } from './session-window.ts'
 import { type SessionLink, SessionWindows } from './session-windows.ts'
+import { ShareBoxes } from './share-boxes.ts'
 import { SharingNotificationController } from './sharing-notification-controller.ts'
 import { TutorialWindows } from './tutorial-windows.ts'
 import { DisplayFollowing } from './display-following.ts'
@@ -21,6 +22,7 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink,
   const overlays = new OverlayWindows()
   const hint = new HintWindow(screenBounds, session.scope)
   const toast = new SharingNotificationController(screenBounds)
+  const shareBoxes = new ShareBoxes(screenBounds, session.scope)
   const tutorial = new TutorialWindows(screenBounds, sessionWindow)
   const displayFollowing = new DisplayFollowing({ screenBounds, mainMenu, sessionWindow, dialogs, overlays })
   const sessionWindows = new SessionWindows({
@@ -34,6 +36,17 @@ export function createFrontend(screenBounds: ScreenBounds, session: SessionLink,
     displayFollowing,
   })
   const dialogRequests = new DialogRequests({ dialogs, sessionScope: session.scope, isSignedIn, sessionWindows })
-  return { mainMenu, sessionWindow, sessionWindows, dialogs, dialogRequests, hint, toast, tutorial, displayFollowing }
+  return {
+    mainMenu,
+    sessionWindow,
+    sessionWindows,
+    dialogs,
+    dialogRequests,
+    hint,
+    toast,
+    shareBoxes,
+    tutorial,
+    displayFollowing,
+  }
 }
 export type Frontend = ReturnType<typeof createFrontend>

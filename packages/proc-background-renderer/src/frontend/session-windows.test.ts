@@ -10,6 +10,7 @@ import { ScreenBounds } from '../display/screen-bounds.ts'
 import type { LocalSharesEvents } from '../sharing/local-shares.ts'
 import { SharingDialog } from '../sharing/sharing-dialog.ts'
 import { createFrontend, type Frontend } from './create-frontend.ts'
+import type { SessionStart } from './session-windows.ts'
 
 const pages = vi.hoisted(() => ({
   connectToOrvelle: vi.fn(async (_request: { orvelle: { id: string } }) => {}),
@@ -28,11 +29,8 @@ const isSignedIn = vi.fn(() => true)
 let frontend: Frontend
 
 const kinds = () => desktop.kinds.sort()
-const start = (id = 'kitchen') =>
-  frontend.sessionWindows.startOrvelleSession({
-    orvelle: { id },
-    localAppSettings: { isSharingAOT: true },
-  } as Parameters<typeof frontend.sessionWindows.startOrvelleSession>[0])
+const startOf = (id: string) => ({ orvelle: { id }, localAppSettings: { isSharingAOT: true } }) as SessionStart
+const start = (id = 'kitchen') => frontend.sessionWindows.startOrvelleSession(startOf(id))
 const entered = () => pages.connectToOrvelle.mock.calls.map(([{ orvelle }]) => orvelle.id)
 
 /** The session window needs that long to leave, and then has itself closed. */
@@ -97,6 +95,41 @@ test('while a lost room is awaited, a request for it only hurries its return, an
   expect([hurry.mock.calls.length, wait.hasEnded, entered()]).toEqual([1, false, []])
   await start('hall')
   expect([hurry.mock.calls.length, wait.hasEnded, entered()]).toEqual([1, true, ['hall']])
+})
+
+test.each([true, false])(
+  'a lost call returns behind the Main Menu, in whose place it comes if it works: %s',
+  async (works) => {
+    const { sessionWindows, mainMenu } = frontend
+    const hide = vi.spyOn(mainMenu, 'hide')
+    const join = Promise.withResolvers<void>()
+    pages.connectToOrvelle.mockReturnValue(join.promise)
+    const wait = sessionWindows.expectReturnTo('kitchen', () => {})
+    await sessionWindows.tryToReturn(startOf('kitchen'))
+    expect([sessionWindows.getActiveOrvelleId(), kinds(), hide.mock.calls.length]).toEqual([
+      null,
+      ['gallery', 'settings'],
+      0,
+    ])
+
+    session.scope.mockReturnValue(works ? new Scope() : undefined)
+    if (!works) await sessionWindows.closeSharingWindow()
+    join.resolve()
+    await vi.advanceTimersByTimeAsync(1000)
+    expect([sessionWindows.getActiveOrvelleId(), wait.hasEnded, hide.mock.calls.length]).toEqual(
+      works ? ['kitchen', true, 1] : [null, false, 0],
+    )
+    expect(pages.gotoUserView).not.toHaveBeenCalled()
+  },
+)
+
+test('whoever stays out of a lost call is taken out of a return that has begun', async () => {
+  leaveTakes(100)
+  const wait = frontend.sessionWindows.expectReturnTo('kitchen', () => {})
+  await frontend.sessionWindows.tryToReturn(startOf('kitchen'))
+  void frontend.sessionWindows.leaveActiveSession()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([wait.hasEnded, kinds()]).toEqual([true, atRest])
 })
 
 test('a leave also cancels the room that would have followed, and a window that hangs is closed', async () => {
@@ -164,6 +197,16 @@ test.each([true, false])(
     expect(kinds()).toEqual(ends ? ['settings'] : ['settings', 'window-sharing-dialog'])
   },
 )
+
+test('the frame around a region closes with the session', async () => {
+  const scope = new Scope()
+  session.scope.mockReturnValue(scope)
+  await frontend.shareBoxes.openShareBox()
+  expect(desktop.find('Screen region to share').options.bounds).toEqual({ x: 100, y: 100, width: 800, height: 600 })
+  scope.end()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(kinds()).toEqual(['settings'])
+})
 
 test.each(['before', 'after'])(
   'the dialog about terminals closes with a session that ends %s it opens',

@@ -44,9 +44,14 @@ interface Stay {
   orvelleId: string
   scope: Scope
   closing: Promise<void>
+  /** Whether a lost call is being entered again. Until that has worked, the Main Menu stays in front. */
+  isReturn: boolean
 }
 
-/** The wait for a lost room. It ends as soon as the user is on the way to a room, or wants to be in none. */
+/**
+ * A lost call that is coming back, from the loss to the end of the last try. It also ends when the user enters another
+ * room or wants to be in none.
+ */
 interface Return {
   orvelleId: string
   scope: Scope
@@ -82,7 +87,8 @@ export class SessionWindows {
   }
 
   getActiveOrvelleId(): string | null {
-    return this.#next?.orvelle.id ?? this.#stay?.orvelleId ?? null
+    const stay = this.#stay?.isReturn ? undefined : this.#stay
+    return this.#next?.orvelle.id ?? stay?.orvelleId ?? null
   }
 
   isSessionInProgress(): boolean {
@@ -94,12 +100,21 @@ export class SessionWindows {
     await this.#stay?.closing
   }
 
-  /** Begins the wait for a lost room. Until it ends, a request to enter that room only calls `hurry`. */
+  /** Begins the return of a lost call. Until it ends, a request to enter that room only calls `hurry`. */
   expectReturnTo(orvelleId: string, hurry: () => void): Scope {
+    this.#return?.scope.end()
     const scope = new Scope()
     this.#return = { orvelleId, scope, hurry }
-    scope.add(() => (this.#return = undefined))
+    scope.add(() => {
+      this.#return = undefined
+      closeLastCallBox()
+    })
     return scope
+  }
+
+  /** The user sees nothing of it unless it works. */
+  async tryToReturn(start: SessionStart): Promise<void> {
+    await this.#enter(start, true)
   }
 
   /**
@@ -138,7 +153,7 @@ export class SessionWindows {
 
   showSettingsOrSharing(): Promise<void> {
     const { sessionWindow, mainMenu } = this.#deps
-    return sessionWindow.id === undefined ? mainMenu.show() : sessionWindow.show()
+    return sessionWindow.id === undefined || this.#stay?.isReturn ? mainMenu.show() : sessionWindow.show()
   }
 
   async goToMainMenuFromSharing(): Promise<void> {
@@ -154,23 +169,24 @@ export class SessionWindows {
     )
   }
 
-  async #enter(start: SessionStart): Promise<void> {
-    const { mainMenu, dialogs } = this.#deps
+  async #enter(start: SessionStart, isReturn = false): Promise<void> {
+    const { mainMenu } = this.#deps
     const span = new ConnectionTrace().getTraceSpan(TraceStep.FRONTEND_CONNECTION)
     const scope = new Scope()
     const { promise: closing, resolve } = Promise.withResolvers<void>()
     scope.add(resolve)
-    this.#stay = { orvelleId: start.orvelle.id, scope, closing }
-    closeLastCallBox()
+    const stay = { orvelleId: start.orvelle.id, scope, closing, isReturn }
+    this.#stay = stay
+    if (!isReturn) closeLastCallBox()
     try {
       const isTooOld = Promise.race([mainMenu.settings?.didForcedUpdateOccur(), scope.sleep(versionCheckLimitMs)])
       if (await scope.wait(isTooOld)) {
+        this.#return?.scope.end()
         this.#endStay()
         span.finishSpan()
         return await mainMenu.show()
       }
-      void dialogs.closeDialogs()
-      await this.#changes.add(() => this.#open(scope, start, span))
+      await this.#changes.add(() => this.#open(stay, start, span))
     } catch (error) {
       if (scope.hasEnded) return
       await this.#abandon(scope)
@@ -179,8 +195,9 @@ export class SessionWindows {
     span.finishSpan()
   }
 
-  async #open(scope: Scope, { userProfile, ...request }: SessionStart, span: TraceSpan): Promise<void> {
-    const { sessionWindow, mainMenu, displayFollowing } = this.#deps
+  async #open(stay: Stay, { userProfile, ...request }: SessionStart, span: TraceSpan): Promise<void> {
+    const { session, sessionWindow, overlays, displayFollowing } = this.#deps
+    const { scope } = stay
     const displaySpan = span.startSpan(TraceStep.UPDATE_SCREEN_BOUNDS)
     await scope.wait(displayFollowing.updateScreenBoundsAccordingToSettingsWindow())
     displaySpan.finishSpan()
@@ -190,10 +207,17 @@ export class SessionWindows {
     windowSpan.finishSpan()
     scope.add(ownTransport().whenGone(wcId, () => this.#onCrash(scope, request.orvelle.name)))
 
-    void mainMenu.hide()
-    scope.after(showDelayMs, () => void sessionWindow.show())
+    if (!stay.isReturn) this.#replaceMainMenu(scope)
     galleryClient()
       .connectToOrvelle({ ...request, localUser: userProfile })
+      .then(() => {
+        // The session has already ended if it couldn't start.
+        if (!stay.isReturn || scope.hasEnded || session.scope()?.hasEnded !== false) return
+        stay.isReturn = false
+        this.#return?.scope.end()
+        this.#replaceMainMenu(scope)
+        void overlays.show()
+      })
       .catch((error: unknown) => {
         if (scope.hasEnded)
           return logger.info('Previous session start eventually errored out after being canceled, ignore')
@@ -201,7 +225,14 @@ export class SessionWindows {
         logger.report(`startOrvelleSession(): sharing.connectToOrvelle() failed: ${error}`, error)
         scope.after(failedConnectDelayMs, () => void this.#abandon(scope))
       })
-    await this.#deps.overlays.show()
+    if (!stay.isReturn) await overlays.show()
+  }
+
+  #replaceMainMenu(stay: Scope): void {
+    const { sessionWindow, mainMenu, dialogs } = this.#deps
+    void dialogs.closeDialogs()
+    void mainMenu.hide()
+    stay.after(showDelayMs, () => void sessionWindow.show())
   }
 
   /** Has the session window leave as if its user had asked it to. Resolves when the windows begin to close. */
@@ -233,6 +264,7 @@ export class SessionWindows {
   /** Ends the session and closes its windows, unless another caller closes them first. */
   async #abandon(scope: Scope, errorTeardown = true): Promise<void> {
     const { session } = this.#deps
+    this.#return?.scope.end()
     if (session.scope()) {
       await withTimeout(session.leaveSession(errorTeardown), leaveLimitMs).catch((error: unknown) =>
         logger.warn(`Closing the session's windows before the leave has ended: ${error}`),
@@ -243,12 +275,13 @@ export class SessionWindows {
 
   async #close(): Promise<void> {
     const { sessionWindow, mainMenu, overlays, toast, tutorial } = this.#deps
+    const isBehindMainMenu = this.#stay?.isReturn
     this.#endStay()
     await this.#changes.add(async () => {
       await sessionWindow.close()
       toast.closeNotification()
       await Promise.all([overlays.hide(), tutorial.closeOnboardingGame()])
-      if (this.isSessionInProgress()) return // The next room's windows follow.
+      if (isBehindMainMenu || this.isSessionInProgress()) return // Or the next room's windows follow.
       Promise.all([mainMenu.settings?.gotoUserView(), mainMenu.show(), mainMenu.settings?.sharingFinished()]).catch(
         (error: unknown) => reportError('Error returning to the main menu after a session.', error),
       )

@@ -9,7 +9,7 @@ import { Session } from './session.ts'
 
 const desktop = { showMessageBox: vi.fn() }
 const mainMenu = { getUserProfile: vi.fn(), getLocalAppSettings: vi.fn(), showReturnTo: vi.fn() }
-const startOrvelleSession = vi.fn()
+const tryToReturn = vi.fn()
 const shares = { remoteControlEnabled: true }
 const cloud = { disableRealTimeDatabase: vi.fn(), enableRealTimeDatabase: vi.fn() }
 let power: DelegatingEventEmitter<{ resume: [] }>
@@ -34,7 +34,12 @@ beforeEach(() => {
     power,
     shares,
     mainMenu: { settings: mainMenu },
-    sessionWindows: { expectReturnTo: () => (wait = new Scope()), startOrvelleSession, untilClosing: async () => {} },
+    sessionWindows: {
+      expectReturnTo: () => (wait = new Scope()),
+      tryToReturn,
+      leaveActiveSession: async () => wait.end(),
+      untilClosing: async () => {},
+    },
   })
 })
 afterEach(() => void vi.useRealTimers())
@@ -51,59 +56,69 @@ const reachServer = () => vi.mocked(fetch).mockResolvedValue({ ok: true } as Res
 test('a lost call comes back muted when its server answers, unless it keeps getting lost', async () => {
   lose()
   await pass(120)
-  expect(startOrvelleSession).not.toHaveBeenCalled()
-  const windows = Promise.withResolvers<void>()
-  startOrvelleSession.mockReturnValueOnce(windows.promise)
+  expect(tryToReturn).not.toHaveBeenCalled()
   reachServer()
   await pass(2)
-  expect(startOrvelleSession.mock.calls).toMatchObject([
+  expect(tryToReturn.mock.calls).toMatchObject([
     [{ orvelle: kitchen, userProfile: { onJoin: { muteMicOnJoin: true } } }],
   ])
   expect(mainMenu.showReturnTo.mock.lastCall).toEqual([kitchen.id])
   expect(cloud.enableRealTimeDatabase).toHaveBeenCalledAfter(cloud.disableRealTimeDatabase)
-  windows.resolve()
-  await pass(0)
+  wait.end()
   expect(mainMenu.showReturnTo.mock.lastCall).toEqual([null])
   for (let loss = 0; loss < 5; loss++) {
     lose()
     await pass(5)
   }
-  expect(startOrvelleSession).toHaveBeenCalledTimes(3)
+  expect(tryToReturn).toHaveBeenCalledTimes(3)
   expect(desktop.showMessageBox.mock.lastCall![0].buttons).toEqual(['Ok'])
   await pass(60)
   lose()
   await pass(5)
-  expect(startOrvelleSession).toHaveBeenCalledTimes(4)
+  expect(tryToReturn).toHaveBeenCalledTimes(4)
 })
 
 test('a call comes back with the present settings and with what was decided for it', async () => {
   const session = openSession()
-  session.settingsToKeep = { sharingNotificationPreference: 'not-this-session' }
+  session.kept = { settings: { sharingNotificationPreference: 'not-this-session' }, isChatOpen: true }
   shares.remoteControlEnabled = false
   lose(session)
   mainMenu.getLocalAppSettings.mockResolvedValue({ allowRemoteControlOnLaunch: true, useBackgroundBlurring: true })
   reachServer()
   await pass(2)
-  expect(startOrvelleSession.mock.lastCall![0].localAppSettings).toEqual({
-    useBackgroundBlurring: true,
-    allowRemoteControlOnLaunch: false,
-    sharingNotificationPreference: 'not-this-session',
-    windowSharingSelectionOnLaunch: false,
+  expect(tryToReturn.mock.lastCall![0]).toMatchObject({
+    opensChat: true,
+    localAppSettings: {
+      useBackgroundBlurring: true,
+      allowRemoteControlOnLaunch: false,
+      sharingNotificationPreference: 'not-this-session',
+      windowSharingSelectionOnLaunch: false,
+    },
   })
 })
 
 test('a failed return is tried again until five minutes have passed since the loss, and then the reason is told', async () => {
-  startOrvelleSession.mockImplementation(async () => lose(Object.assign(openSession(false), { refusal: 'It is full' })))
+  tryToReturn.mockImplementation(async () => lose(Object.assign(openSession(false), { refusal: 'It is full' })))
   reachServer()
   lose()
   await pass(290)
-  const tries = startOrvelleSession.mock.calls.length
+  const tries = tryToReturn.mock.calls.length
   expect(tries).toBeGreaterThan(10)
   expect(desktop.showMessageBox).toHaveBeenCalledOnce()
   await pass(600)
-  expect(startOrvelleSession.mock.calls.length).toBeLessThan(tries + 3)
+  expect(tryToReturn.mock.calls.length).toBeLessThan(tries + 3)
   expect(desktop.showMessageBox).toHaveBeenCalledTimes(2)
   expect(desktop.showMessageBox.mock.lastCall![0].message).toBe('It is full')
+})
+
+test('a return that the cloud refuses is not tried again', async () => {
+  reachServer()
+  lose()
+  await pass(2)
+  lose(Object.assign(openSession(false), { isRefused: true, refusal: 'The room has gone' }))
+  await pass(60)
+  expect([tryToReturn.mock.calls.length, wait.hasEnded]).toEqual([1, true])
+  expect(desktop.showMessageBox.mock.lastCall![0].message).toBe('The room has gone')
 })
 
 test('a join that fails long after a lost call came back is told of at once', async () => {
@@ -133,7 +148,7 @@ test.each<[string, number, () => unknown]>([
   reachServer()
   await pass(600)
   expect(desktop.showMessageBox).toHaveBeenCalledTimes(boxes)
-  expect(startOrvelleSession).not.toHaveBeenCalled()
+  expect(tryToReturn).not.toHaveBeenCalled()
 })
 
 test('a clock that is set is no sleep', async () => {
@@ -142,5 +157,5 @@ test('a clock that is set is no sleep', async () => {
   reachServer()
   lose(session)
   await pass(2)
-  expect(startOrvelleSession).toHaveBeenCalledOnce()
+  expect(tryToReturn).toHaveBeenCalledOnce()
 })

@@ -27,6 +27,10 @@ interface LostCall {
   session: Session
   /** How long a return is tried. */
   until: number
+  /** Ends when the user is in the call again, or is not to be. */
+  scope: Scope
+  /** The pause after a failed try, which a click on the room ends. */
+  pause?: Scope
 }
 
 interface ComeBackDeps {
@@ -35,7 +39,7 @@ interface ComeBackDeps {
   power: Emits<{ resume: [] }>
   /** Its service is missing while the window opens anew after a crash. */
   mainMenu: { readonly settings?: Pick<Settings, 'getUserProfile' | 'getLocalAppSettings' | 'showReturnTo'> }
-  sessionWindows: Pick<SessionWindows, 'expectReturnTo' | 'startOrvelleSession' | 'untilClosing'>
+  sessionWindows: Pick<SessionWindows, 'expectReturnTo' | 'tryToReturn' | 'leaveActiveSession' | 'untilClosing'>
   shares: Pick<LocalShares, 'remoteControlEnabled'>
 }
 
@@ -55,24 +59,31 @@ export class ComeBack {
 
   /** A session that has never been joined was a failed way back, or a first join whose server was lost. */
   async afterLossOf(session: Session, wasRemoved: boolean): Promise<void> {
-    const { id, name } = session.orvelle
     if (wasRemoved) {
+      const { name } = session.orvelle
+      this.#lost?.scope.end()
       await this.#tell('You have been removed from the call', `You may no longer be a member of "${name}".`)
       return
     }
-    if (session.hasJoined) {
-      this.#lost = this.#mayReturnTo(session) ? { session, until: performance.now() + longestWaitMs } : undefined
-    }
+    if (session.hasJoined) this.#lost = this.#mayReturnTo(session) ? this.#expectReturn(session) : undefined
     const lost = this.#lost
-    if (lost?.session.orvelle.id !== id || this.#isTooLate(lost)) return this.#giveUp(session)
+    if (!lost || lost.scope.hasEnded || session.isRefused || this.#isTooLate(lost)) return this.#giveUp(session)
     lost.session.refusal = session.refusal
-    const wait = this.#deps.sessionWindows.expectReturnTo(id, () => pause.end())
-    const pause = wait.child()
-    this.#showWait(id)
-    wait.add(() => this.#showWait(null))
-    if (session.hasJoined) void this.#promiseReturn(name, wait)
-    else await pause.sleep(afterFailureMs).catch(noop)
-    await this.#returnTo(lost, wait)
+    if (!session.hasJoined) {
+      lost.pause = lost.scope.child()
+      await lost.pause.sleep(afterFailureMs).catch(noop)
+    }
+    await this.#returnTo(lost)
+  }
+
+  #expectReturn(session: Session): LostCall {
+    const { id, name } = session.orvelle
+    const scope = this.#deps.sessionWindows.expectReturnTo(id, () => lost.pause?.end())
+    const lost: LostCall = { session, scope, until: performance.now() + longestWaitMs }
+    this.#showReturn(id)
+    scope.add(() => this.#showReturn(null))
+    void this.#promiseReturn(name, scope)
+    return lost
   }
 
   #mayReturnTo(session: Session): boolean {
@@ -89,17 +100,19 @@ export class ComeBack {
     return this.#wokeAt >= startedAt && clockLeadMs > longestNapMs
   }
 
-  #showWait(orvelleId: string | null): void {
+  #showReturn(orvelleId: string | null): void {
     const { settings } = this.#deps.mainMenu
     if (settings) logger.warnIfFails('Failed to show that a call is to come back', settings.showReturnTo(orvelleId))
   }
 
-  async #promiseReturn(name: string, wait: Scope): Promise<void> {
+  async #promiseReturn(name: string, scope: Scope): Promise<void> {
     const promise = `The connection to "${name}" was lost. It comes back as soon as it can, with your microphone muted.`
-    if (await this.#tell(joinFailureNotice().title, promise, 'Stay out')) wait.end()
+    const staysOut = await this.#tell(joinFailureNotice().title, promise, 'Stay out')
+    if (staysOut && !scope.hasEnded) await this.#deps.sessionWindows.leaveActiveSession()
   }
 
   async #giveUp(session: Session): Promise<void> {
+    this.#lost?.scope.end()
     if (this.#hasSleptDuring(session)) {
       await this.#tell('The call has ended', `You left "${session.orvelle.name}" when your computer went to sleep.`)
     } else {
@@ -117,40 +130,32 @@ export class ComeBack {
     return answer?.response === 1
   }
 
-  async #returnTo(lost: LostCall, wait: Scope): Promise<void> {
-    const { session } = lost
+  async #returnTo(lost: LostCall): Promise<void> {
+    const { session, scope } = lost
     const { cloud, sessionWindows } = this.#deps
     await sessionWindows.untilClosing()
     const findStart = async () => {
       const start = (await canReach(session.configAddress!)) && (await this.#prepareStart(session))
-      wait.signal.throwIfAborted()
+      scope.signal.throwIfAborted()
       if (this.#isTooLate(lost)) throw new Error('It is too late')
       return start
     }
     const start = await pollUntil(findStart, Infinity, betweenProbesMs).catch((reason: unknown) => {
       logger.info('A lost call stays lost', { reason: String(reason) })
     })
-    if (start) {
-      // An outage can leave the database's connection dead, and its client would take up to a minute to find out.
-      // Meanwhile the room's record would lack the user.
-      await cloud.disableRealTimeDatabase()
-      await cloud.enableRealTimeDatabase()
-    }
-    if (wait.hasEnded) return
-    wait.end()
+    if (scope.hasEnded) return
     if (!start) return this.#giveUp(session)
+    // An outage can leave the database's connection dead, and its client would take up to a minute to find out.
+    // Meanwhile the room's record would lack the user.
+    await cloud.disableRealTimeDatabase()
+    await cloud.enableRealTimeDatabase()
+    if (scope.hasEnded) return
     this.#returnedAt = performance.now()
-    // The Main Menu stays until the session window has opened, for seconds on a busy machine.
-    this.#showWait(session.orvelle.id)
-    try {
-      await sessionWindows.startOrvelleSession(start)
-    } finally {
-      this.#showWait(null)
-    }
+    await sessionWindows.tryToReturn(start)
   }
 
   /** The user's present settings count, and what they have decided for this call. Resolves with nothing if they are missing. */
-  async #prepareStart({ orvelle, settingsToKeep }: Session): Promise<SessionStart | undefined> {
+  async #prepareStart({ orvelle, kept }: Session): Promise<SessionStart | undefined> {
     const { mainMenu, shares } = this.#deps
     const answers = Promise.all([mainMenu.settings?.getUserProfile(), mainMenu.settings?.getLocalAppSettings()])
     const [profile, settings] = await answers.catch(() => [])
@@ -158,6 +163,7 @@ export class ComeBack {
     return {
       orvelle,
       sessionStartedBy: 'connection-restored',
+      opensChat: kept.isChatOpen,
       // Nobody may hear or see what the user doesn't expect to share again.
       userProfile: {
         ...profile,
@@ -165,7 +171,7 @@ export class ComeBack {
       },
       localAppSettings: {
         ...settings,
-        ...settingsToKeep,
+        ...kept.settings,
         allowRemoteControlOnLaunch: shares.remoteControlEnabled,
         windowSharingSelectionOnLaunch: false,
       },

@@ -40,8 +40,8 @@ export class SessionLeaver {
     const session = this.#deps.sessions.current
     if (!session) return logger.warn("Tried to leave the session but we aren't in a session.")
     session.isUnwanted ||= !errorTeardown
-    // After a failed join the session window leaves by itself.
-    if (!errorTeardown && !session.hasFailed) this.#deps.terminals.closeAll()
+    // What runs in a terminal outlasts a lost call, also one that the user no longer wants back.
+    if (!errorTeardown && session.hasJoined) this.#deps.terminals.closeAll()
     this.#leaving ??= this.#leave(session, errorTeardown).finally(() => (this.#leaving = undefined))
     await this.#leaving
   }
@@ -70,7 +70,7 @@ export class SessionLeaver {
       session.window.interrupted(),
     )
     if (session.isUnwanted) return
-    session.settingsToKeep = kept ?? {}
+    if (kept) session.kept = kept
     // The caller doesn't wait for the network.
     void logger.errorIfFails('Failed to return to a lost call', () =>
       this.#deps.comeBack.afterLossOf(session, wasRemoved),

@@ -194,6 +194,7 @@ test.each([
   { isClicked: true, returns: 0 },
 ])('two lost conferences make one leave, and a click on "Leave" is final: %o', async ({ isClicked, returns }) => {
   await app.start()
+  app.sessions.require().hasJoined = true
   const losses = [app.leaver.backendDisconnect(), app.leaver.backendDisconnect()]
   await Promise.all([...losses, isClicked && app.leaver.leaveSession()])
   expect(app.conferences.leave).toHaveBeenCalledOnce()

@@ -1,5 +1,5 @@
 import { Scope } from '@orvelle/lib-base/scope.ts'
-import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
+import { galleryClient, type KeptOfCall } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
@@ -40,10 +40,12 @@ export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   hasFailed = false
   /** A conference has lost its server. */
   isInterrupted = false
-  /** What the user has decided for this call only, for the case that it comes back. */
-  settingsToKeep: Partial<LocalAppSettings> = {}
+  /** For the case that a lost call comes back. */
+  kept: KeptOfCall = { settings: {}, isChatOpen: false }
   /** Why this call couldn't be entered again after a loss, in words for the user. */
   refusal?: string
+  /** The cloud has refused the join, and would refuse the next one: the room has gone, or the user has no right to it. */
+  isRefused = false
   /** Somebody has asked to leave, if only after the server was lost. */
   isUnwanted = false
   /** The configuration script of the conference server. */

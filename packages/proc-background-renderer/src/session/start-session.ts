@@ -7,7 +7,7 @@ import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-s
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { isOnline } from '@orvelle/lib-base/is-online.ts'
-import { JoinError } from '@orvelle/lib-ipc/helpers/join-error.ts'
+import { isJoinError, JoinError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
@@ -143,6 +143,10 @@ export class SessionStarter {
     const span = parent.startSpan(TraceStep.GET_VIDEO_SERVER_CONFIG)
     const config = await this.#deps.configuration
       .getVideoServerConfig(profile, orvelle, RELEASE_CHANNEL, signal)
+      .catch((error: unknown) => {
+        session.isRefused = isJoinError(error)
+        throw error
+      })
       .catch(abortWith(scope, span, AbortReason.GET_VIDEO_SERVER_CONFIG_FAILED))
     span.finishSpan()
     if (!config.endpointId) throw new Error('VideoConfig must contain endpointId')

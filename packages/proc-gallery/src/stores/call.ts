@@ -1,8 +1,7 @@
 import { isError } from '@orvelle/lib-base/is-error.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { lastCallBox } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
-import type { Gallery } from '@orvelle/lib-ipc/contracts/gallery.ts'
-import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
+import type { Gallery, KeptOfCall } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import { isJoinError, isNoSessionError, joinFailureNotice } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
@@ -107,14 +106,16 @@ export const useCall = defineStore('call', {
     },
 
     /** The session has lost its servers and has left by itself. It also tells the user. */
-    interrupted(): Partial<LocalAppSettings> {
+    interrupted(): KeptOfCall {
+      const isChatOpen = useChat().isChatWindowOpen
       this.leaveInProgress = true
       useStay().scope.end()
       void useChat().endChat()
       stopActivities()
       logger.warnIfFails('Failed to close the window', () => this.closeWindow())
       const preference = useRoom().localAppSettings?.sharingNotificationPreference
-      return preference === 'not-this-session' ? { sharingNotificationPreference: preference } : {}
+      const settings = preference === 'not-this-session' ? { sharingNotificationPreference: preference } : {}
+      return { settings, isChatOpen }
     },
 
     async closeWindow() {
@@ -144,14 +145,16 @@ async function prepareJoin({ orvelle, localUser: profile, localAppSettings }: Jo
   }
 }
 
-async function join({ orvelle, localUser, localAppSettings }: JoinRequest): Promise<void> {
+async function join({ orvelle, localUser, localAppSettings, sessionStartedBy, opensChat }: JoinRequest): Promise<void> {
   useStay().scope.signal.throwIfAborted()
   useSharing().remoteControlEnabled = localAppSettings.allowRemoteControlOnLaunch
   // The conference delivers its chat history during the join, and the hub must know the room by then.
   chatHub.send('session-started', orvelle.id)
   await session().startNewSession(localUser, orvelle, localAppSettings)
-  useStay().scope.after(chatDelayMs, useChat().initializeChatWindow)
-  if (localUser.showTour) useTutorial().offerTutorial()
+  const { initializeChatWindow, reopenChat } = useChat()
+  useStay().scope.after(chatDelayMs, opensChat ? reopenChat : initializeChatWindow)
+  // A lost call goes on where it was, and there the user may have dismissed the tutorial.
+  if (localUser.showTour && sessionStartedBy !== 'connection-restored') useTutorial().offerTutorial()
   // The call works by now, and the session's next event brings this list again.
   logger.warnIfFails('Failed to list the shared windows', async () => {
     useViewing().onRemoteSharedWindowsChanged(await session().getRemoteSharedWindows())

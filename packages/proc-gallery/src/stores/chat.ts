@@ -40,6 +40,13 @@ export const useChat = defineStore('chat', {
       }
     },
 
+    /** For a call that has come back. The user may be typing elsewhere, so the chat doesn't take the focus. */
+    async reopenChat() {
+      if (this.isWindowRequested) return
+      await this.initializeChatWindow()
+      await logger.warnIfFails('Failed to show the chat again', chatHub.ask('show-chat-window'))
+    },
+
     /** The chat button's action; the application menu's is `toggleChat`. */
     async createChatWindow() {
       if (this.isOpening) return // Another request would hide the window again.

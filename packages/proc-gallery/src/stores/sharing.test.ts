@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { frontend, session, windowCreation } from '../testing/fakes.ts'
+import { frontend, session } from '../testing/fakes.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
 import { expect, test } from 'vitest'
 import { useMembers } from './members.ts'
@@ -40,5 +40,5 @@ test('a terminal needs consent once, can be asked for after a failure, and is re
 test('a double click opens one share box', async () => {
   const sharing = useSharing()
   await Promise.all([sharing.createShareBox(), sharing.createShareBox()])
-  expect(windowCreation.createWindow).toHaveBeenCalledOnce()
+  expect(frontend.openShareBox).toHaveBeenCalledOnce()
 })

@@ -135,7 +135,8 @@ export const useRooms = defineStore('rooms', {
       if (!user) return
       const session = useSession()
       // The cloud refuses a session to whoever isn't a member, and its last steps as well.
-      if ((await session.findActiveOrvelle()) === orvelle.id) await session.leaveSession()
+      const isComingBack = session.orvelleComingBack === orvelle.id
+      if (isComingBack || (await session.findActiveOrvelle()) === orvelle.id) await session.leaveSession()
       await collection().addPlaceholder(orvelle.id, orvelle.name, 'deleted')
       try {
         await cloud().deleteOrvelle(orvelle, user)

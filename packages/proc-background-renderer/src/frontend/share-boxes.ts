@@ -1,0 +1,31 @@
+import type { Scope } from '@orvelle/lib-base/scope.ts'
+import { SHARE_BOX_KIND } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { mapValues } from 'es-toolkit'
+import { creation, windows } from '../clients.ts'
+import type { ScreenBounds } from '../display/screen-bounds.ts'
+
+const logger = rootLogger.namespace('frontend-controller')
+/** In points. */
+const initialBounds = { x: 100, y: 100, width: 800, height: 600 }
+
+/** The frames around regions that the user shares. */
+export class ShareBoxes {
+  readonly #screenBounds: Pick<ScreenBounds, 'getZoomFactor'>
+  readonly #sessionScope: () => Scope | undefined
+
+  constructor(screenBounds: Pick<ScreenBounds, 'getZoomFactor'>, sessionScope: () => Scope | undefined) {
+    this.#screenBounds = screenBounds
+    this.#sessionScope = sessionScope
+  }
+
+  /** The session takes the box along, however it ends: there is nobody to share a region with. */
+  async openShareBox(): Promise<void> {
+    const session = this.#sessionScope()
+    const zoom = await this.#screenBounds.getZoomFactor()
+    const bounds = mapValues(initialBounds, (points) => Math.round(points * zoom))
+    const { bwId } = await creation.createWindow(SHARE_BOX_KIND, { bounds, resizable: true, alwaysOnTop: true, zoom })
+    logger.info('Opened a share box', { zoom })
+    session?.add(() => logger.warnIfFails('Failed to close a share box', windows.close(bwId)))
+  }
+}
