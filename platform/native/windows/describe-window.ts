@@ -9,7 +9,10 @@ export interface ListedWindow {
   id: number
   /** The frame that the window manager put around the window, or the window itself. */
   top: number
-  /** Pop-ups are menus and tool tips, which the window manager doesn't know; furniture is panels and the desktop. */
+  /**
+   * Pop-ups are menus and tool tips, which the window manager doesn't know. Furniture belongs to no window: panels, the
+   * desktop and notifications.
+   */
   kind: 'ordinary' | 'popup' | 'furniture'
   bounds: Rectangle
   /** The same with the title bar and border that the window manager has added. */
@@ -34,6 +37,11 @@ interface Attributes {
   klass: number
 }
 
+const furnitureTypes = [
+  '_NET_WM_WINDOW_TYPE_DESKTOP',
+  '_NET_WM_WINDOW_TYPE_DOCK',
+  '_NET_WM_WINDOW_TYPE_NOTIFICATION',
+] as const
 const viewable = 2
 const inputOutput = 1
 const byProcessId = 2
@@ -56,8 +64,7 @@ export async function describeWindow(x: XDisplay, id: number): Promise<ListedWin
       readShadow(x, id),
       readClickThrough(x, id),
     ])
-  const isFurniture =
-    types.includes(x.atom('_NET_WM_WINDOW_TYPE_DOCK')) || types.includes(x.atom('_NET_WM_WINDOW_TYPE_DESKTOP'))
+  const isFurniture = furnitureTypes.some((type) => types.includes(x.atom(type)))
   const bounds = withoutShadow({ x: place.destX, y: place.destY, width: size.width, height: size.height }, shadow)
   return {
     id,

@@ -45,22 +45,24 @@ test("follows other programs' windows and menus, and asks again only about what 
   expect((await list.read())[0]).toBe(before)
 })
 
-test('a tool tip that names no window belongs to the one under the pointer', async () => {
+test('a tool tip that names no window belongs to the one under the pointer, a notification to none', async () => {
   const { display, stop } = await startVirtualDisplay()
   onTestFinished(stop)
   const x = await XDisplay.open(display)
   const list = new WindowList(x)
-  const open = (left: number, overrideRedirect: number) => {
+  const open = (left: number, popupType?: 'TOOLTIP' | 'NOTIFICATION') => {
     const id = x.client.AllocID()
-    x.client.CreateWindow(id, x.root, left, 100, 300, 200, 0, 0, 0, 0, { overrideRedirect })
-    if (overrideRedirect) x.setNumbers(id, '_NET_WM_WINDOW_TYPE', 'ATOM', [x.atom('_NET_WM_WINDOW_TYPE_TOOLTIP')])
+    x.client.CreateWindow(id, x.root, left, 100, 300, 200, 0, 0, 0, 0, { overrideRedirect: Number(Boolean(popupType)) })
+    if (popupType) x.setNumbers(id, '_NET_WM_WINDOW_TYPE', 'ATOM', [x.atom(`_NET_WM_WINDOW_TYPE_${popupType}`)])
     x.client.MapWindow(id)
     return id
   }
-  const window = open(0, 0)
+  const window = open(0)
   await expect.poll(() => list.read()).toMatchObject([{ id: window, isVisible: true }])
   const { x: left, y: top } = (await list.read())[0]!.bounds
   execFileSync('xdotool', ['mousemove', `${left + 5}`, `${top + 5}`], { env: { ...process.env, DISPLAY: display } })
-  const toolTip = open(left + 100, 1)
+  const toolTip = open(left + 100, 'TOOLTIP')
   await expect.poll(() => list.read()).toMatchObject([{ id: toolTip, parent: window }, { id: window }])
+  const notification = { id: open(left, 'NOTIFICATION'), kind: 'furniture' }
+  await expect.poll(() => list.read()).toMatchObject([notification, { id: toolTip }, { id: window }])
 })
