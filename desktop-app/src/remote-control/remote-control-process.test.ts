@@ -4,7 +4,7 @@ import { RemoteControlProcess } from './remote-control-process.ts'
 
 vi.mock('@orvelle/shell/electron.ts', () => ({ webContents: { getAllWebContents: () => [] } }))
 vi.mock('../is-quitting.ts', () => ({ isQuitting: () => false }))
-vi.mock('./serve-input.ts', () => ({ openDesktopInput: async () => ({}), serveInput: () => {} }))
+vi.mock('./serve-input.ts', () => ({ openInput: async () => ({}), serveInput: () => {} }))
 vi.mock('@orvelle/lib-ipc/contracts/remote-control-telemetry.ts', () => ({ remoteControlTelemetryClient: () => ({}) }))
 
 test('a process that dies while it replaces another is replaced too', async () => {

@@ -7,7 +7,8 @@ import { webContents } from '@orvelle/shell/electron.ts'
 import { isQuitting } from '../is-quitting.ts'
 import type { WindowCreationService } from '../windows/window-creation-service.ts'
 import type { WindowHandle } from '../windows/window-handle.ts'
-import { openDesktopInput, serveInput } from './serve-input.ts'
+import type { LentClipboard } from './lent-clipboard.ts'
+import { type MembersInput, openInput, serveInput } from './serve-input.ts'
 
 const logger = rootLogger.namespace('remote-control-process')
 const firstReadyTimeoutMs = 30_000
@@ -19,6 +20,7 @@ export class RemoteControlProcess {
   readonly #windows: WindowCreationService
   readonly #pause = new CrashPause()
   readonly input: DesktopInput
+  readonly clipboard: LentClipboard
   #telemetry?: ReturnType<typeof remoteControlTelemetryClient>
   #isTolvaneLoggingEnabled = false
 
@@ -28,15 +30,16 @@ export class RemoteControlProcess {
   }
 
   static async #start(windows: WindowCreationService): Promise<RemoteControlProcess> {
-    const supervisor = new RemoteControlProcess(windows, await openDesktopInput())
+    const supervisor = new RemoteControlProcess(windows, await openInput())
     // A page that never signals that it is ready must not block the application's start forever.
     await supervisor.#run(firstReadyTimeoutMs)
     return supervisor
   }
 
-  private constructor(windows: WindowCreationService, input: DesktopInput) {
+  private constructor(windows: WindowCreationService, { input, clipboard }: MembersInput) {
     this.#windows = windows
     this.input = input
+    this.clipboard = clipboard
   }
 
   /** Lets the process upload its log records, including those it has buffered. */
@@ -48,7 +51,7 @@ export class RemoteControlProcess {
   async #run(readyTimeoutMs?: number): Promise<void> {
     try {
       const handle = await this.#windows.createRemoteControlProcess()
-      serveInput(handle, this.input)
+      serveInput(handle, this)
       await (readyTimeoutMs ? withTimeout(handle.whenReady(), readyTimeoutMs) : handle.whenReady())
       announce(handle.webContentsId)
       this.#telemetry = remoteControlTelemetryClient()

@@ -1,13 +1,17 @@
 import { type Api, call, events, service } from '../rpc/service-descriptor.ts'
-import type { Point } from './types/geometry.ts'
+import type { Bounds, Point } from './types/geometry.ts'
 import type { UserPointerEvents } from './user-pointer.ts'
 
 /** Pixels from the top left corner of the native window, or of the screen when there is no window. */
 export type PointerTarget = Point & { window?: number }
 
-/** Without a window the key goes to whichever has the focus. */
-export interface KeyTarget {
+/** What a member's keys are for: a native window, or else whatever is seen on the display with these bounds. */
+export interface KeyPlace {
   window?: number
+  display?: Bounds
+}
+
+export interface KeyTarget extends KeyPlace {
   /** As in `KeyboardEvent.key`. */
   key: string
   modifiers: ('Shift' | 'Control' | 'Alt')[]
@@ -15,7 +19,8 @@ export interface KeyTarget {
 
 /**
  * The desktop's pointer and keyboard, which the main process serves to the remote-control page alone. Events go out in
- * the order of the calls. One that names a window reaches that window or is dropped.
+ * the order of a member's calls. One that names a window reaches that window or is dropped. One that would take the
+ * keyboard away from the user waits until they pause.
  */
 export const nativeInput = service('native-input', {
   ...events<UserPointerEvents>(),
@@ -25,10 +30,16 @@ export const nativeInput = service('native-input', {
   /** In pixels, positive to the right and down. */
   turnWheel: call<(jid: string, target: PointerTarget, delta: Point) => Promise<void>>(),
   /** Whether the key went out. */
-  pressKey: call<(target: KeyTarget) => Promise<boolean>>(),
-  releaseKey: call<(key: string) => Promise<void>>(),
-  /** Presses the key if the clipboard still holds that text, and waits for the program to take it. */
-  pressPaste: call<(target: KeyTarget, text: string) => Promise<void>>(),
+  pressKey: call<(jid: string, target: KeyTarget) => Promise<boolean>>(),
+  releaseKey: call<(jid: string, key: string) => Promise<void>>(),
+  /** Raises the window and gives it the focus, unless the user is typing elsewhere. */
+  focusWindow: call<(jid: string, window: number) => Promise<void>>(),
+  /** Puts a member's text into the clipboard, while that is set aside. */
+  offerPaste: call<(text: string) => Promise<void>>(),
+  /** Presses the key if the text is still there, and waits for the program to take it. Returns whether the key went out. */
+  pressPaste: call<(jid: string, target: KeyTarget, text: string) => Promise<boolean>>(),
+  /** Presses the key if the clipboard is still set aside. Returns whether it went out. */
+  pressCopy: call<(jid: string, target: KeyTarget) => Promise<boolean>>(),
   /** Where the local user has moved the pointer since the last call, if at all. */
   fetchUserPosition: call<() => Promise<Point | undefined>>(),
   /** Drops the input that still waits, and releases all keys and buttons. */

@@ -4,7 +4,7 @@ import type { Point } from './types/geometry.ts'
 
 /**
  * Injects the members' mouse and keyboard input into local windows and displays. `jid` identifies the member who sent
- * the input. Coordinates are pixels of the window, or of the screen for a display or the share box.
+ * the input. Coordinates are pixels of the window or share box, or of the screen for a display.
  */
 export const orvelleNativeRemoteControl = service('orvelle-native-remote-control', {
   requestRemoteControlAccess: call<() => Promise<void>>(),
@@ -38,7 +38,15 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
     call<(jid: string, x: number, y: number, dx: number, dy: number, display?: OrvelleDisplay) => Promise<void>>(),
   sendKeystrokeGlobal:
     call<
-      (jid: string, flags: number, key: string, code: string, keyDown: boolean, isComposed: boolean) => Promise<void>
+      (
+        jid: string,
+        flags: number,
+        key: string,
+        code: string,
+        keyDown: boolean,
+        isComposed: boolean,
+        display: OrvelleDisplay,
+      ) => Promise<void>
     >(),
   sendKeystrokeToWid:
     call<
@@ -56,9 +64,11 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
   getUnalteredKey: call<(code: string) => Promise<string>>(),
   setPreferredPointerDevice: call<(kind: 'mouse' | 'touchpad') => Promise<void>>(),
   pasteTextToWid: call<(jid: string, wid: number, text: string) => Promise<void>>(),
-  pasteTextIntoActiveWindow: call<(jid: string, text: string) => Promise<void>>(),
+  pasteTextIntoActiveWindow: call<(jid: string, text: string, display: OrvelleDisplay) => Promise<void>>(),
   copyToClipboard: call<(jid: string, wid: number, cut: boolean) => Promise<void>>(),
-  copyToClipboardFromActiveWindow: call<(jid: string, cut: boolean) => Promise<void>>(),
+  copyToClipboardFromActiveWindow: call<(jid: string, cut: boolean, display: OrvelleDisplay) => Promise<void>>(),
+  /** Raises the window and gives it the focus, unless the user is typing elsewhere. */
+  focusWindow: call<(jid: string, wid: number) => Promise<void>>(),
   /** Drops the input that still waits, and releases all keys and buttons. */
   cleanup: call<() => Promise<void>>(),
   leaveOrvelle: call<() => Promise<void>>(),

@@ -1,4 +1,3 @@
-import { desktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { nativeInput } from '@orvelle/lib-ipc/contracts/native-input.ts'
 import { orvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
 import { remoteControlTelemetry } from '@orvelle/lib-ipc/contracts/remote-control-telemetry.ts'
@@ -18,7 +17,7 @@ try {
   registerProxy(remoteControlTelemetry, { enableTolvaneLogging: startLogUpload })
   const input = createProxy(nativeInput)
   registerProxy(userPointer, input)
-  registerProxy(orvelleNativeRemoteControl, remoteControlService(input, createProxy(desktopAppService)))
+  registerProxy(orvelleNativeRemoteControl, remoteControlService(input))
   sendIpcReady()
 } catch (error) {
   logger.report('Failed to initialize remote control process', error)

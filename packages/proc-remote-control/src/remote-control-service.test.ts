@@ -8,13 +8,11 @@ function setUp() {
     releaseAll: vi.fn(),
     releaseKey: vi.fn(),
     pressKey: vi.fn(async () => true),
-    pressPaste: vi.fn(),
+    offerPaste: vi.fn(),
+    pressPaste: vi.fn(async () => true),
+    pressCopy: vi.fn(async () => true),
   } satisfies Partial<NativeInput>
-  const written: string[] = []
-  const service = remoteControlService(input as typeof input & NativeInput, {
-    writeClipboardText: async (text) => void written.push(text),
-  })
-  return { input, written, service }
+  return { input, service: remoteControlService(input as typeof input & NativeInput) }
 }
 
 test('the input is reset by the stop of the last open start, and a leave forgets open starts', async () => {
@@ -29,14 +27,14 @@ test('the input is reset by the stop of the last open start, and a leave forgets
 })
 
 test('pastes that are under way when control ends press no keys; a later one does', async () => {
-  const { input, written, service } = setUp()
+  const { input, service } = setUp()
   const dropped = Promise.allSettled(['running', 'waiting'].map((text) => service.pasteTextToWid('bob', 5, text)))
   await service.cleanup()
   await dropped
-  await service.pasteTextIntoActiveWindow('bob', 'later')
+  await service.pasteTextToWid('bob', 5, 'later')
 
-  expect(written).toEqual(['running', 'later'])
-  expect(input.pressPaste.mock.calls).toEqual([[{ window: undefined, key: 'v', modifiers: ['Control'] }, 'later']])
+  expect(input.offerPaste.mock.calls).toEqual([['running'], ['later']])
+  expect(input.pressPaste.mock.calls).toEqual([['bob', { window: 5, key: 'v', modifiers: ['Control'] }, 'later']])
 })
 
 test('a copy is pressed with the Shift of the member who asks for it', async () => {
@@ -46,6 +44,7 @@ test('a copy is pressed with the Shift of the member who asks for it', async () 
   await service.copyToClipboard('ann', 5, false)
   await service.sendKeystrokeToWid('bob', 5, 0, 'Shift', 'ShiftLeft', false, false)
   await service.copyToClipboard('bob', 5, false)
-  const copy = (...modifiers: string[]) => [{ window: 5, key: 'c', modifiers }]
-  expect(input.pressKey.mock.calls.slice(1)).toEqual([copy('Control', 'Shift'), copy('Control'), copy('Control')])
+  const copy = (member: string, ...modifiers: string[]) => [member, { window: 5, key: 'c', modifiers }]
+  const copies = [copy('bob', 'Control', 'Shift'), copy('ann', 'Control'), copy('bob', 'Control')]
+  expect(input.pressCopy.mock.calls).toEqual(copies)
 })

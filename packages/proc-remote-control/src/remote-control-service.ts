@@ -1,7 +1,6 @@
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import type { DesktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
-import type { KeyTarget, NativeInput } from '@orvelle/lib-ipc/contracts/native-input.ts'
+import type { KeyPlace, KeyTarget, NativeInput } from '@orvelle/lib-ipc/contracts/native-input.ts'
 import type { OrvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
 import { KeyModifierFlags } from '@orvelle/lib-ipc/contracts/types/keys.ts'
 import { PASTE_CLIPBOARD_DELAY } from '@orvelle/lib-ipc/helpers/app-constants.ts'
@@ -20,13 +19,10 @@ const modifierFlags = [
 const noEffect = () => {}
 
 /**
- * The operations of remote control, on the input that the main process serves to this page. A window id of 0 means the
- * active window for pastes and copies. The caller of those keeps the user's own clipboard.
+ * The operations of remote control, on the input that the main process serves to this page. The caller of pastes and
+ * copies sets the user's own clipboard aside.
  */
-export function remoteControlService(
-  input: NativeInput,
-  clipboard: Pick<DesktopAppService, 'writeClipboardText'>,
-): Hosted<OrvelleNativeRemoteControl> {
+export function remoteControlService(input: NativeInput): Hosted<OrvelleNativeRemoteControl> {
   const pastes = new SerialTaskQueue()
   /** Ends, and is replaced, whenever waiting input is to be dropped. */
   let pending = new Scope()
@@ -46,38 +42,31 @@ export function remoteControlService(
     await input.reset()
   }
 
-  async function sendKey(
-    jid: string,
-    window: number | undefined,
-    flags: number,
-    key: string,
-    keyDown: boolean,
-  ): Promise<void> {
+  async function sendKey(jid: string, place: KeyPlace, flags: number, key: string, keyDown: boolean): Promise<void> {
     if (key === 'Shift') shiftHolders[keyDown ? 'add' : 'delete'](jid)
     const modifiers: KeyTarget['modifiers'] = modifierFlags.filter(([, flag]) => flags & flag).map(([name]) => name)
-    await (keyDown ? input.pressKey({ window, key, modifiers }) : input.releaseKey(key))
+    await (keyDown ? input.pressKey(jid, { ...place, key, modifiers }) : input.releaseKey(jid, key))
   }
 
   /** Terminals copy and paste with Shift. Without it, Ctrl+C interrupts what runs in them. */
-  function shortcut(jid: string, window: number | undefined, key: string): KeyTarget {
-    return { window, key, modifiers: shiftHolders.has(jid) ? ['Control', 'Shift'] : ['Control'] }
+  function shortcut(jid: string, place: KeyPlace, key: string): KeyTarget {
+    return { ...place, key, modifiers: shiftHolders.has(jid) ? ['Control', 'Shift'] : ['Control'] }
   }
 
-  function paste(jid: string, window: number | undefined, text: string): Promise<void> {
+  function paste(jid: string, place: KeyPlace, text: string): Promise<void> {
     const scope = pending
-    const target = shortcut(jid, window, 'v')
+    const target = shortcut(jid, place, 'v')
     return pastes.add(async () => {
       scope.signal.throwIfAborted()
-      await clipboard.writeClipboardText(text)
+      await input.offerPaste(text)
       await scope.sleep(PASTE_CLIPBOARD_DELAY)
-      await input.pressPaste(target, text)
+      requireSent(await input.pressPaste(jid, target, text))
       await scope.sleep(PASTE_CLIPBOARD_DELAY)
     })
   }
 
-  async function copy(jid: string, window: number | undefined, cut: boolean): Promise<void> {
-    const wasSent = await input.pressKey(shortcut(jid, window, cut ? 'x' : 'c'))
-    if (!wasSent) throw new Error("The window doesn't take keys at the moment")
+  async function copy(jid: string, place: KeyPlace, cut: boolean): Promise<void> {
+    requireSent(await input.pressCopy(jid, shortcut(jid, place, cut ? 'x' : 'c')))
   }
 
   return {
@@ -89,13 +78,15 @@ export function remoteControlService(
       isDown ? input.pressButton(jid, { x, y }, button) : input.releaseButton(jid, { x, y }, button),
     sendMouseMove: (jid, _mouseDown, x, y) => input.movePointer(jid, { x, y }),
     sendMouseWheel: (jid, x, y, dx, dy) => input.turnWheel(jid, { x, y }, { x: dx, y: dy }),
-    sendKeystrokeToWid: (jid, window, flags, key, _code, keyDown) => sendKey(jid, window, flags, key, keyDown),
-    sendKeystrokeGlobal: (jid, flags, key, _code, keyDown) => sendKey(jid, undefined, flags, key, keyDown),
+    sendKeystrokeToWid: (jid, window, flags, key, _code, keyDown) => sendKey(jid, { window }, flags, key, keyDown),
+    sendKeystrokeGlobal: (jid, flags, key, _code, keyDown, _isComposed, { bounds }) =>
+      sendKey(jid, { display: bounds }, flags, key, keyDown),
+    focusWindow: (jid, window) => input.focusWindow(jid, window),
 
-    pasteTextToWid: (jid, window, text) => paste(jid, window || undefined, text),
-    pasteTextIntoActiveWindow: (jid, text) => paste(jid, undefined, text),
-    copyToClipboard: (jid, window, cut) => copy(jid, window || undefined, cut),
-    copyToClipboardFromActiveWindow: (jid, cut) => copy(jid, undefined, cut),
+    pasteTextToWid: (jid, window, text) => paste(jid, { window }, text),
+    pasteTextIntoActiveWindow: (jid, text, { bounds }) => paste(jid, { display: bounds }, text),
+    copyToClipboard: (jid, window, cut) => copy(jid, { window }, cut),
+    copyToClipboardFromActiveWindow: (jid, cut, { bounds }) => copy(jid, { display: bounds }, cut),
 
     async fetchMouseEvents() {
       const position = await input.fetchUserPosition()
@@ -128,4 +119,8 @@ export function remoteControlService(
     stopMonitoringMouseEvents: noEffect,
     updateFullDisplayBlacklistedApps: noEffect,
   }
+}
+
+function requireSent(wasSent: boolean): void {
+  if (!wasSent) throw new Error("The window doesn't take keys at the moment")
 }

@@ -4,6 +4,7 @@ import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { DesktopInput } from './desktop-input.ts'
+import { sendRequest } from './extension-request.ts'
 
 const [shift, control, alt, button1] = [1, 4, 8, 256]
 
@@ -17,6 +18,18 @@ afterAll(() => screen.stop())
 
 const user = (...words: string[]) =>
   execFileSync('xdotool', words, { env: { ...process.env, DISPLAY: screen.display } })
+
+/** Types an "a" on one of the user's keyboards. */
+async function typeOn(keyboard: string): Promise<void> {
+  const { xinput, xtest } = x.extensions
+  const devices = await ask<{ name: string; deviceId: number }[]>((answer) => xinput.XIQueryDevice(0, answer))
+  const { deviceId } = devices.find(({ name }) => name === keyboard)!
+  const [fakeInput, keyA, press, release] = [2, 38, 1, 2]
+  for (const event of [press, release]) {
+    sendRequest(x, xtest, fakeInput, [(xinput.firstEvent + event) | (keyA << 8), 0, 0, 0, 0, 0, 0, deviceId << 24])
+  }
+}
+
 const pointer = () => ask<Record<string, number>>((answer) => x.client.QueryPointer(x.root, answer))
 const keyMask = async () => (await pointer()).keyMask
 
@@ -36,11 +49,14 @@ async function openWindow(left: number, top: number, { isPopup = false } = {}) {
   const isPlacedByUser = 1
   program.setNumbers(id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [isPlacedByUser, ...Array<number>(17).fill(0)])
   const heard: string[] = []
-  const { KeyPress, ButtonPress, StructureNotify } = client.eventMask
+  const { KeyPress, ButtonPress, ButtonRelease, StructureNotify } = client.eventMask
+  let pressedAt = ''
   await new Promise<void>((resolve) => {
-    program.watch(id, KeyPress! | ButtonPress! | StructureNotify!, (event) => {
+    program.watch(id, KeyPress! | ButtonPress! | ButtonRelease! | StructureNotify!, (event) => {
+      const place = `${event.x},${event.y}`
       if (event.name === 'MapNotify') resolve()
-      if (event.name === 'ButtonPress') heard.push(`button ${event.keycode} at ${event.x},${event.y}`)
+      if (event.name === 'ButtonPress') heard.push(`button ${event.keycode} at ${(pressedAt = place)}`)
+      if (event.name === 'ButtonRelease' && place !== pressedAt) heard.push(`dragged to ${place}`)
       if (event.name === 'KeyPress') heard.push('key')
     })
     client.MapWindow(id)
@@ -48,7 +64,8 @@ async function openWindow(left: number, top: number, { isPopup = false } = {}) {
   const hasFocus = async () => (await ask<{ focus: number }>((a) => client.GetInputFocus(a))).focus === id
   if (!isPopup) await expect.poll(hasFocus).toBe(true)
   const grabKeyboard = () => ask((answer) => client.GrabKeyboard(id, 0, 0, 1, 1, answer))
-  return { id, heard, grabKeyboard }
+  const releaseKeyboard = () => client.UngrabKeyboard(0)
+  return { id, heard, grabKeyboard, releaseKeyboard }
 }
 
 test('input for a covered window brings it to the front, and the pointer returns to the user', async () => {
@@ -84,7 +101,7 @@ test("positions count from the window's visible corner, not from its shadow's", 
   await expect.poll(() => target.heard).toEqual(['button 1 at 46,53'])
 })
 
-test('a double click stays in its place while a slow window manager holds the pointer frozen', async () => {
+test.for([300, 2500])('a double click stays in its place while a window manager is busy for %i ms', async (busyMs) => {
   const input = await openInput()
   const target = await openWindow(100, 100)
   user('mousemove', '900', '700')
@@ -92,7 +109,7 @@ test('a double click stays in its place while a slow window manager holds the po
   const place = { window: target.id, x: 20, y: 30 }
 
   process.kill(manager, 'SIGSTOP')
-  setTimeout(() => process.kill(manager, 'SIGCONT'), 300)
+  setTimeout(() => process.kill(manager, 'SIGCONT'), busyMs)
   await Promise.all([1, 2].flatMap(() => [input.pressButton('bob', place, 1), input.releaseButton('bob', place, 1)]))
 
   await expect.poll(() => target.heard).toEqual(['button 1 at 20,30', 'button 1 at 20,30'])
@@ -103,10 +120,10 @@ test("nothing goes to another program's pop-up, off the screen, or to the window
   const input = await openInput()
   const target = await openWindow(100, 100)
   const window = target.id
-  expect(await input.pressKey({ window, key: 'F4', modifiers: ['Alt'] })).toBe(false)
+  expect(await input.pressKey('bob', { window, key: 'F4', modifiers: ['Alt'] })).toBe(false)
   // This window manager sends the window to another workspace, and switches to it, with these two.
-  expect(await input.pressKey({ window, key: 'ArrowRight', modifiers: ['Shift', 'Alt'] })).toBe(false)
-  await input.pressKey({ window, key: 'Alt', modifiers: [] })
+  expect(await input.pressKey('bob', { window, key: 'ArrowRight', modifiers: ['Shift', 'Alt'] })).toBe(false)
+  await input.pressKey('bob', { window, key: 'Alt', modifiers: [] })
   await input.turnWheel('bob', { window, x: 5, y: 5 }, { x: 0, y: 120 })
   await expect.poll(() => target.heard).toEqual(['key', 'button 5 at 5,5'])
   target.heard.length = 0
@@ -116,13 +133,16 @@ test("nothing goes to another program's pop-up, off the screen, or to the window
   await input.pressButton('bob', { window, x: 50, y: 50 }, 1)
   expect(await pointer()).toMatchObject({ keyMask: 0 })
 
-  expect(await input.pressKey({ window, key: 'a', modifiers: [] })).toBe(true)
+  expect(await input.pressKey('bob', { window, key: 'a', modifiers: [] })).toBe(true)
   await expect.poll(() => target.heard).toEqual(['key'])
   await menu.grabKeyboard()
-  expect(await input.pressKey({ window, key: 'b', modifiers: [] })).toBe(false)
-
+  const late = input.pressKey('bob', { window, key: 'b', modifiers: [] })
+  await sleep(100)
   await menu.grabKeyboard() // Answered after any key that was sent.
   expect(target.heard).toEqual(['key'])
+  menu.releaseKeyboard()
+  expect(await late).toBe(true)
+  await expect.poll(() => target.heard).toEqual(['key', 'key'])
   expect(menu.heard).toEqual([])
 })
 
@@ -130,21 +150,62 @@ test('keys without a character reach the window', async () => {
   const input = await openInput()
   const { id: window, heard } = await openWindow(100, 100)
   const keys = ['Pause', 'ScrollLock', 'NumLock', 'NumLock', 'ContextMenu', 'F12', 'F13', 'F24']
-  for (const key of keys) expect(await input.pressKey({ window, key, modifiers: [] })).toBe(true)
+  for (const key of keys) expect(await input.pressKey('bob', { window, key, modifiers: [] })).toBe(true)
   await expect.poll(() => heard).toEqual(keys.map(() => 'key'))
 })
 
-test('keys for a screen region reach the focused window only while it lies in the region', async () => {
+test("a member's keys and clicks for a screen region stay in it, and out of Orvelle's own windows", async () => {
   const frame = await openWindow(100, 100)
   const input = await openInput((window) => window === frame.id)
-  const type = () => input.pressKey({ window: frame.id, key: 'a', modifiers: [] })
+  const type = () => input.pressKey('bob', { window: frame.id, key: 'a', modifiers: [] })
 
   await openWindow(800, 100)
   expect(await type()).toBe(false)
   const inside = await openWindow(200, 150)
   expect(await type()).toBe(true)
   await expect.poll(() => inside.heard).toEqual(['key'])
+
+  // Once the user has gone elsewhere, the member goes on in that window.
+  const outside = await openWindow(800, 400)
+  user('mousemove', '900', '500', 'click', '1')
+  expect(await type()).toBe(true)
+  await expect.poll(() => inside.heard).toEqual(['key', 'key'])
+  expect(outside.heard).toHaveLength(1)
+
+  x.setNumbers(inside.id, '_NET_WM_PID', 'CARDINAL', [process.pid])
+  await pointer() // The X server has the property by the time of this reply.
+  await input.pressButton('bob', { window: frame.id, x: 150, y: 100 }, 1)
+  expect(await type()).toBe(false)
+  expect(inside.heard).toEqual(['key', 'key'])
 })
+
+test.for(['Xvfb keyboard', 'Virtual core XTEST keyboard'])(
+  'who types at the same time as a member goes on in their own window, on the %s',
+  async (keyboard) => {
+    const input = await openInput()
+    const shared = await openWindow(100, 100)
+    const own = await openWindow(800, 100)
+    const press = () => input.pressKey('bob', { window: shared.id, key: 'b', modifiers: [] })
+
+    await typeOn(keyboard)
+    const waiting = [press(), press()]
+    await sleep(700)
+    await typeOn(keyboard)
+    await sleep(700)
+    expect({ own: own.heard.length, shared: shared.heard.length }).toEqual({ own: 2, shared: 0 })
+    await Promise.all(waiting)
+    await expect.poll(() => shared.heard.length).toBe(2)
+
+    await typeOn(keyboard)
+    await expect.poll(() => own.heard.length).toBe(3)
+    await press()
+    await expect.poll(() => shared.heard.length).toBe(3)
+    user('mousemove', '150', '150', 'click', '1')
+    await typeOn(keyboard)
+    await expect.poll(() => shared.heard.length).toBe(5)
+    expect(own.heard.length).toBe(3)
+  },
+)
 
 test("a press waits for the user's click to end, but not for a drag", async () => {
   const input = await openInput()
@@ -170,7 +231,7 @@ test('the user takes the pointer and the keyboard back from a member who holds o
   await vi.waitUntil(() => moves.length === 1)
   await input.pressButton('bob', { window, x: 5, y: 5 }, 1)
   await input.movePointer('bob', { window, x: 200, y: 100 })
-  await input.pressKey({ window, key: 'Control', modifiers: [] })
+  await input.pressKey('bob', { window, key: 'Control', modifiers: [] })
   await input.fetchUserPosition()
   await expect.poll(keyMask).toBe(control | button1)
 
@@ -178,19 +239,19 @@ test('the user takes the pointer and the keyboard back from a member who holds o
   await expect.poll(pointer).toMatchObject({ rootX: 900, keyMask: 0 })
   expect(moves.slice(1)).toEqual([{ x: 900, y: 200 }])
 
-  await input.pressKey({ window, key: 'Control', modifiers: [] })
+  await input.pressKey('bob', { window, key: 'Control', modifiers: [] })
   await expect.poll(keyMask).toBe(control)
   user('windowactivate', String(other.id))
   await expect.poll(keyMask).toBe(0)
 })
 
 test('nothing stays down when the injecting process is killed', async () => {
-  await openWindow(100, 100)
+  const { id } = await openWindow(100, 100)
   const script = `
     const { DesktopInput } = await import('${import.meta.dirname}/desktop-input.ts')
     const input = await DesktopInput.open(() => false, '${screen.display}')
     await input.pressButton('bob', { x: 200, y: 200 }, 1)
-    await input.pressKey({ key: 'Shift', modifiers: [] })`
+    await input.pressKey('bob', { window: ${id}, key: 'Shift', modifiers: [] })`
   const injector = spawn(process.execPath, ['--input-type=module', '--eval', script])
   onTestFinished(() => void injector.kill())
   await expect.poll(keyMask).toBe(shift | button1)
@@ -204,13 +265,13 @@ test('a reset drops waiting input, releases what is down and restores the layout
   const window = target.id
   const layout = () => ask<number[][]>((answer) => x.client.GetKeyboardMapping(8, 248, answer))
   const hasKey = async (symbol: number) => (await layout()).some((symbols) => symbols.includes(symbol))
-  await input.pressKey({ window, key: '日', modifiers: [] })
+  await input.pressKey('bob', { window, key: '日', modifiers: [] })
   await input.pressButton('bob', { window, x: 5, y: 5 }, 1)
-  for (const key of ['Shift', 'Control', 'Alt']) await input.pressKey({ window, key, modifiers: [] })
+  for (const key of ['Shift', 'Control', 'Alt']) await input.pressKey('bob', { window, key, modifiers: [] })
   await expect.poll(keyMask).toBe(shift | control | alt | button1)
   expect(await hasKey(0x10065e5)).toBe(true)
 
-  const waiting = input.pressKey({ window, key: 'a', modifiers: [] })
+  const waiting = input.pressKey('bob', { window, key: 'a', modifiers: [] })
   await input.reset()
 
   expect(await waiting).toBe(false)

@@ -2,8 +2,7 @@ import { spawn } from 'node:child_process'
 import { Socket } from 'node:net'
 import { ask, XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { logNative } from '../native-log.ts'
-
-const [keyRelease, buttonRelease] = [3, 5]
+import { buttonRelease, fakeEvent, keyRelease } from './fake-event.ts'
 
 /**
  * X11 keeps injected keys and buttons down when the program that pressed them is killed. A shell waits for the end of
@@ -24,10 +23,11 @@ export function startReleaseGuard(display = process.env.DISPLAY): () => void {
 }
 
 if (import.meta.main) {
-  const { client, root, extensions } = await XDisplay.open()
+  const x = await XDisplay.open()
+  const { client } = x
   const modifierCodes = await ask<number[][]>((answer) => client.GetModifierMapping(answer))
-  for (const code of modifierCodes.flat()) if (code) extensions.xtest.FakeInput(keyRelease, code, 0, root, 0, 0)
-  for (const button of [1, 2, 3]) extensions.xtest.FakeInput(buttonRelease, button, 0, root, 0, 0)
+  for (const code of modifierCodes.flat()) if (code) fakeEvent(x, keyRelease, code)
+  for (const button of [1, 2, 3]) fakeEvent(x, buttonRelease, button)
   await ask((answer) => client.GetInputFocus(answer))
   client.terminate()
 }

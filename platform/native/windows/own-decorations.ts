@@ -5,6 +5,7 @@ export const borderTitle = 'Orvelle Border Window'
 const overlayTitle = 'orvelle-overlay'
 export const handleTitle = 'Orvelle Tab'
 const shareBoxTitle = 'Screen region to share'
+export const pairWindowTitle = 'Orvelle - Remote Window'
 
 /** What the share box draws round the region that it shares; the title bar lies below the upper edge. */
 export const shareBoxFrame = (scale: number) => ({ edge: Math.round(4 * scale), titleHeight: Math.round(26 * scale) })

@@ -8,14 +8,19 @@ const utf8 = 'UTF8_STRING'
 /**
  * On X11 only the program that copied something can give it out, and that takes a conversation. So the text is fetched
  * at each change of owner and read from here; the other formats are fetched on request. The event "taken" says that
- * another program has fetched what we wrote.
+ * another program has fetched what we wrote, and "copied" that one has written something itself.
  */
 export class Clipboard
-  extends EventEmitter<{ taken: [] }>
+  extends EventEmitter<{ taken: []; copied: [] }>
   implements Pick<ElectronClipboard, 'readText' | 'writeText'>
 {
   #text = ''
   #selection?: Selection
+
+  /** Whether what it holds was written by us or by the program of that window. */
+  isFrom(window: number): boolean {
+    return !this.#selection || this.#selection.isOurs || this.#selection.isFrom(window)
+  }
 
   readText(): string {
     return this.#text
@@ -36,10 +41,10 @@ export class Clipboard
     return formats
   }
 
-  /** Replaces all that the clipboard holds. */
-  writeFormats(formats: Formats): void {
+  /** Replaces all that the clipboard holds; with `unlessChanged`, nothing that we don't know of yet. */
+  writeFormats(formats: Formats, { unlessChanged = false } = {}): void {
     this.#text = formats.get(utf8)?.toString() ?? ''
-    this.#selection?.own(formats)
+    this.#selection?.own(formats, { unlessChanged })
   }
 
   /** Connects to the X clipboard and publishes any text that was written before. */
@@ -50,14 +55,18 @@ export class Clipboard
       const text = await selection.read(utf8)
       if (!selection.isOurs) this.#text = text?.toString() ?? ''
     }
-    selection.on('owner-changed', () => void fetchText())
+    selection.on('owner-changed', () => {
+      this.emit('copied')
+      void fetchText()
+    })
     selection.on('taken', () => this.emit('taken'))
     if (this.#text) this.writeText(this.#text)
     else void fetchText()
   }
 }
 
-function textFormats(text: string): Formats {
+/** A plain text under all names by which programs ask for it. */
+export function textFormats(text: string): Formats {
   const data = Buffer.from(text)
   return new Map([
     [utf8, data],

@@ -25,6 +25,10 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
   readonly #atoms: Atoms
   readonly #window: number
   readonly #reads = new SerialTaskQueue()
+  /** The window of the program that owns it. */
+  #owner = 0
+  /** The time of the last change that we know of, as the X server counts. */
+  #changedAt = 0
   /** What we offer while we are the owner. */
   #offer?: Promise<Map<number, Buffer>>
   #onAnswer?: (event: X11Event) => void
@@ -54,10 +58,16 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
     return this.#offer !== undefined
   }
 
-  own(formats: Formats): void {
+  /** Whether the program of that window owns it. */
+  isFrom(window: number): boolean {
+    return ((this.#owner ^ window) & ~this.#x.display.resource_mask) === 0
+  }
+
+  /** With `unlessChanged`, the X server refuses it if a program has taken it since the last change that we know of. */
+  own(formats: Formats, { unlessChanged = false } = {}): void {
     const entries = [...formats].map(async ([name, data]) => [await intern(this.#x, name), data] as const)
     this.#offer = Promise.all(entries).then((offer) => new Map(offer))
-    this.#x.client.SetSelectionOwner(this.#window, this.#atoms.selection, 0)
+    this.#x.client.SetSelectionOwner(this.#window, this.#atoms.selection, unlessChanged ? this.#changedAt : 0)
   }
 
   async listFormats(): Promise<string[]> {
@@ -115,7 +125,10 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
     else if (event.name !== 'SelectionNotify') return
     else if (event.type === selectionNotify) {
       if (event.requestor === window) this.#onAnswer?.(event)
-    } else if (event.selection === this.#atoms.selection && event.owner !== window) void this.#checkOwner()
+    } else if (event.selection === this.#atoms.selection) {
+      this.#changedAt = event.selectionTimestamp
+      if (event.owner !== window) void this.#checkOwner()
+    }
   }
 
   /** A notice can be older than our own last claim, so the X server is asked who the owner is now. */
@@ -124,6 +137,7 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
     const owner = await ask<number>((answer) => this.#x.client.GetSelectionOwner(this.#atoms.selection, answer))
     if (owner === this.#window || offer !== this.#offer) return
     this.#offer = undefined
+    this.#owner = owner
     this.emit('owner-changed')
   }
 

@@ -3,7 +3,7 @@ import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { PeerHandlers } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import { app } from '../clients.ts'
+import { app, clipboards } from '../clients.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import { Control } from './control.ts'
 import { Cursors, type CursorsDeps } from './cursors.ts'
@@ -52,7 +52,7 @@ export function composeControl({ configuration, peers, onPointerMoved, ...surrou
   /** `tools` are for the pair windows that show this member's surfaces. */
   function addPeer(peer: Peer) {
     const cursor = cursors.addPeer(peer)
-    const clipboard = new ViewerClipboard(peer, app)
+    const clipboard = new ViewerClipboard(peer, app, clipboards)
     const handlers = {
       ...control.addPeer(peer),
       COPY_TEXT_RESPONSE_EVENT: (message) => clipboard.receiveCopyResponse(message),

@@ -1,4 +1,5 @@
 import type { OrvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
+import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { inject } from './inject.ts'
@@ -9,8 +10,8 @@ const logger = rootLogger.namespace('remote-control').namespace('window').oncePe
 
 export type KeyInjection = Pick<OrvelleNativeRemoteControl, 'sendKeystrokeGlobal' | 'sendKeystrokeToWid'>
 
-/** A press that went out; without a window it went to the shared display. */
-type HeldKey = Omit<KeyPress, 'wid'> & { wid?: number }
+/** A press that went out to a window, or to the shared display. */
+type HeldKey = KeyPress & { display?: OrvelleDisplay }
 
 /** One member's keys on this desktop. A release goes out exactly when its press did, as that press's key. */
 export class RemoteKeys {
@@ -25,7 +26,8 @@ export class RemoteKeys {
   }
 
   press(received: KeyPress, shared: FilteredWindows): void {
-    const press = shared.sharedDisplay ? { ...received, wid: undefined } : this.#forWindow(received, shared)
+    const { sharedDisplay: display } = shared
+    const press = display ? { ...received, display } : this.#forWindow(received, shared)
     if (!press) return
     const repeated = press.isComposed ? undefined : this.#take(press)
     if (repeated && repeated.key !== press.key) this.#send(repeated, false)
@@ -59,10 +61,10 @@ export class RemoteKeys {
     return index < 0 ? undefined : this.#held.splice(index, 1)[0]
   }
 
-  #send({ wid, flags, key, code, isComposed = false }: HeldKey, keyDown: boolean): void {
+  #send({ wid, display, flags, key, code, isComposed = false }: HeldKey, keyDown: boolean): void {
     inject(
-      wid === undefined
-        ? this.#injection.sendKeystrokeGlobal(this.#jid, flags, key, code, keyDown, isComposed)
+      display
+        ? this.#injection.sendKeystrokeGlobal(this.#jid, flags, key, code, keyDown, isComposed, display)
         : this.#injection.sendKeystrokeToWid(this.#jid, wid, flags, key, code, keyDown, isComposed),
     )
   }

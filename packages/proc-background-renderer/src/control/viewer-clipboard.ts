@@ -1,3 +1,4 @@
+import type { ClipboardKeeper } from '@orvelle/lib-ipc/contracts/clipboard-keeper.ts'
 import type { DesktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-service.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
@@ -8,20 +9,30 @@ const logger = rootLogger.namespace('clipboard').oncePerSecond()
 
 type Member = Pick<Peer, 'scope' | 'user' | 'send'>
 
-export type TextClipboard = Pick<DesktopAppService, 'getClipboardText' | 'writeClipboardText'>
+type TextClipboard = Pick<DesktopAppService, 'getClipboardText'>
+type Keeper = Pick<ClipboardKeeper, 'countCopies' | 'answerCopy'>
+
+interface Request {
+  sentAt: number
+  /** How often the user had copied something until then. */
+  copyCount: Promise<number>
+}
 
 /** Pastes into one member's shared windows, and copies out of them into the local clipboard. */
 export class ViewerClipboard {
   readonly #sharer: Member
   readonly #clipboard: TextClipboard
+  readonly #keeper: Keeper
   readonly #response: ChunkJoiner<number>
   #pasteCount = 0
-  /** When each unanswered copy request was sent, the oldest first. */
-  #requestTimes: number[] = []
+  /** Those without an answer, the oldest first. */
+  #requests: Request[] = []
+  #answered?: Request
 
-  constructor(sharer: Member, clipboard: TextClipboard) {
+  constructor(sharer: Member, clipboard: TextClipboard, keeper: Keeper) {
     this.#sharer = sharer
     this.#clipboard = clipboard
+    this.#keeper = keeper
     this.#response = new ChunkJoiner(sharer.scope, () =>
       logger.warn(
         'Received new copy response but a previous copy is currently being processed. Dropping the previous attempt.',
@@ -38,22 +49,26 @@ export class ViewerClipboard {
   }
 
   copy(wid: number, cut: boolean): void {
-    this.#requestTimes.push(Date.now())
+    this.#requests.push({ sentAt: Date.now(), copyCount: this.#keeper.countCopies() })
     this.#sharer.send({ event: 'COPY_TEXT_REQUEST_EVENT', cut, wid })
   }
 
-  /** Each request allows one response; otherwise any member could overwrite the clipboard at any time. */
+  /**
+   * Each request allows one response; otherwise any member could overwrite the clipboard at any time. A late one doesn't
+   * replace what the user has copied since.
+   */
   async receiveCopyResponse(chunk: PeerMessage<'COPY_TEXT_RESPONSE_EVENT'>): Promise<void> {
-    if (!this.#response.isJoining(chunk.id) && !this.#takeRequest()) {
+    if (!this.#response.isJoining(chunk.id)) this.#answered = this.#takeRequest()
+    if (!this.#answered) {
       logger.warn('Dropping a copy response that was not requested', { senderJid: this.#sharer.user.jid })
       return
     }
     const text = this.#response.add(chunk.id, chunk)
-    if (text !== undefined) await this.#clipboard.writeClipboardText(text)
+    if (text !== undefined) await this.#keeper.answerCopy(text, await this.#answered.copyCount)
   }
 
-  #takeRequest(): boolean {
-    this.#requestTimes = this.#requestTimes.filter((time) => Date.now() - time <= chunkTimeoutMs)
-    return this.#requestTimes.shift() !== undefined
+  #takeRequest(): Request | undefined {
+    this.#requests = this.#requests.filter(({ sentAt }) => Date.now() - sentAt <= chunkTimeoutMs)
+    return this.#requests.shift()
   }
 }

@@ -1,0 +1,22 @@
+import type { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { sendRequest } from './extension-request.ts'
+
+/** The numbers of X11's core events. */
+export const [keyPress, keyRelease, buttonPress, buttonRelease] = [2, 3, 4, 5] as const
+type FakeEvent = typeof keyPress | typeof keyRelease | typeof buttonPress | typeof buttonRelease
+
+const fakeInput = 2
+/** The X server makes the two master devices first. All others of the user hang on them. */
+const [masterPointer, masterKeyboard] = [2, 3]
+
+/**
+ * Presses or releases a key or button on the master device itself. The user's events come from the devices that hang on
+ * it, so both can be told apart.
+ */
+export function fakeEvent(x: XDisplay, event: FakeEvent, code: number): void {
+  const { xtest, xinput } = x.extensions
+  const device = event < buttonPress ? masterKeyboard : masterPointer
+  // The extension numbers the events of devices as the core does, but for one in front.
+  const type = xinput.firstEvent + event - 1
+  sendRequest(x, xtest, fakeInput, [type | (code << 8), 0, 0, 0, 0, 0, 0, (device << 24) >>> 0])
+}

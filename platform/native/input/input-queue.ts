@@ -1,0 +1,63 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+
+/** Thrown by input that the user's work doesn't let through now. It is tried again, for `limitMs` after it has come. */
+export class Postponed extends Error {
+  readonly retryMs: number
+  readonly limitMs: number
+
+  constructor(retryMs: number, limitMs: number) {
+    super('The user needs the keyboard')
+    this.retryMs = retryMs
+    this.limitMs = limitMs
+  }
+}
+
+type Inject<Result> = (signal: AbortSignal) => Result | Promise<Result>
+
+/** Runs one injection at a time. A member's come in their order, also when one of them has to wait for the user. */
+export class InputQueue {
+  readonly #running = new SerialTaskQueue()
+  readonly #members = new Map<string, SerialTaskQueue>()
+  #waiting = new AbortController()
+
+  /** Resolves to undefined when the input was dropped, as it is when its window goes away. */
+  add<Result>(member: string, inject: Inject<Result>, { mayWait = true } = {}): Promise<Result | undefined> {
+    const { signal } = this.#waiting
+    const cameAt = performance.now()
+    const order = this.#members.get(member) ?? new SerialTaskQueue()
+    this.#members.set(member, order)
+    return order.add(async () => {
+      while (!signal.aborted) {
+        try {
+          return await this.#running.add(() => (signal.aborted ? undefined : inject(signal)))
+        } catch (error) {
+          if (signal.aborted || isMissingWindow(error)) return undefined
+          if (!(error instanceof Postponed)) throw error
+          if (!mayWait || performance.now() - cameAt > error.limitMs) return undefined
+          await sleep(error.retryMs, undefined, { signal }).catch(() => {})
+        }
+      }
+      return undefined
+    })
+  }
+
+  /** Runs a task of our own between two injections. It ends early when a window goes away under it. */
+  async run(task: () => Promise<void>): Promise<void> {
+    await this.#running.add(task).catch((error: unknown) => {
+      if (!isMissingWindow(error)) throw error
+    })
+  }
+
+  /** Drops what still waits. */
+  clear(): void {
+    this.#waiting.abort()
+    this.#waiting = new AbortController()
+    this.#members.clear()
+  }
+}
+
+/** X11's errors BadWindow and BadDrawable. */
+function isMissingWindow(error: unknown): boolean {
+  return error instanceof Error && 'error' in error && (error.error === 3 || error.error === 9)
+}
