@@ -214,7 +214,7 @@ test('a shared display and the share box take input for whatever is on top; a cl
   await ann.click('Select screen region to share')
   const box = await shownWindow(ann, 'Screen region to share:play')
   await shareWindows(ann, box)
-  await control('Ann - Orvelle', 0.4, 0.5)
+  await control('Ann - Screen region', 0.4, 0.5)
   await expect.poll(target.events).toEqual([...clickAndKey, ...clickAndKey])
   await ann.person.do((box) => services.session.stopSharingWindow(box), box)
   await expectNoPairWindow()

@@ -293,7 +293,7 @@ test('a display and the inside of the share box reach the viewer, until the shar
   const boxId = await openShareBox(ann)
   await toggleSharing(ann)
   await pick(ann, ['Screen region to share'], 'Share 1 window')
-  const region = await PairWindow.find(bob, 'Ann - Orvelle')
+  const region = await PairWindow.find(bob, 'Ann - Screen region')
   await expectShape(region, { width: 792, height: 566 })
   await expectColour(region, blue, 0.1)
   await expectColour(region, green, 0.7)
