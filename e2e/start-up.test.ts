@@ -53,11 +53,13 @@ test('a start shows release notes once, outlasts a missing cloud, and stops at a
   const office = await openOffice()
   let ann: Desk = await office.signedIn('Ann', { env })
   const seesRoomList = () => ann.input.pointAt(ann.mainMenu.locator(`#${ORVELLE_LIST_ID}`))
-  for (const text of ['More', 'a program', 'Sounds good']) {
-    await ann.input.click(ann.mainMenu.getByText(text, { exact: true }))
-  }
-  await seesRoomList()
+  const click = (text: string) => ann.input.click(ann.mainMenu.getByText(text, { exact: true }))
+  await click('More')
   await expect.poll(ann.openedAddress).toBe('https://example.com/more')
+  await click('a program')
+  await click('Sounds good')
+  await seesRoomList()
+  expect(await ann.openedAddress()).toBe('https://example.com/more')
 
   // Without the cloud the user is told so, and goes on as soon as it answers.
   const { cloudPort: port } = office
