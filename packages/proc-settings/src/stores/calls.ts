@@ -41,11 +41,11 @@ export const useCalls = defineStore('calls', {
 
     /** The call comes back through the presence record. */
     async callUser({ uid, fav }: FriendEntry) {
-      const caller = useAccount().userProfile
-      const ringing = useRinging()
-      if (!caller || fav.status !== 'accepted') return
       // Whoever answers would wait alone in the room.
-      if (!(await checkAudioOnce())) return
+      if (fav.status !== 'accepted' || !(await checkAudioOnce())) return
+      const caller = useAccount().userProfile // The user may have signed out meanwhile.
+      const ringing = useRinging()
+      if (!caller) return
       if (!ringing.allowOutgoingCall) {
         return logger.warn("Ignoring outgoing call. We're in the middle of calling someone else.")
       }

@@ -75,6 +75,16 @@ test('nobody waits in a room for a sound check', async () => {
   expect(cloud().callUser).not.toHaveBeenCalled()
 })
 
+test('who signs out during the sound check calls nobody', async () => {
+  usePreferences().localAppSettings.hasCompletedAvCheck = false
+  vi.mocked(frontend().openOnboardingDialog).mockImplementation(async () => {
+    useAccount().userProfile = null
+    return true
+  })
+  await useCalls().callUser(makeFriend('bob'))
+  expect(cloud().callUser).not.toHaveBeenCalled()
+})
+
 test('an unverified address or a missing permission starts nothing', async () => {
   useAccount().isEmailVerified = false
   await useJoin().joinOrvelle(request)
