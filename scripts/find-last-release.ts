@@ -4,6 +4,7 @@ import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { compact } from 'es-toolkit/array/compact'
 import compare from 'semver/functions/compare.js'
 import { parseRelease, type Release } from '../desktop-app/src/updater/release.ts'
+import { reasonOfFailedFetch } from './fetch-failure.ts'
 
 /**
  * Returns the release that the next one must follow. The update server has the team's last one, whatever machine has made
@@ -23,10 +24,10 @@ export async function readIfServed(updateServerUrl: string, name: string): Promi
   const address = `${updateServerUrl}/${name}`
   try {
     const response = await fetch(address)
-    return response.ok ? await response.text() : ''
+    if (response.ok) return await response.text()
+    if (response.status !== 404) throw new Error(`the server answers with status ${response.status}`)
   } catch (error) {
-    const { message } = (error as Error).cause as Error
-    console.warn(`${address} can't be read: ${message}. Is this address right?`)
-    return ''
+    console.warn(`${address} can't be read: ${reasonOfFailedFetch(error)}. Is this address right?`)
   }
+  return ''
 }

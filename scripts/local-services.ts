@@ -11,6 +11,7 @@ import { findOwnPort, keepOwnPort } from '@orvelle/services-common/own-port.ts'
 import { app } from '@orvelle/shell/electron.ts'
 import { withoutOpenFiles } from '@orvelle/shell/system/without-open-files.ts'
 import { LocalServiceError, type StartLocalServices } from '../desktop-app/src/local-services.ts'
+import { reasonOfFailedFetch } from './fetch-failure.ts'
 
 const retryDelayMs = 5000
 const longestStartMs = 60_000
@@ -104,7 +105,6 @@ async function checkTeamServer(serverUrl: string): Promise<void> {
     const answer = await fetch(new URL('/google/v2/index.html', serverUrl))
     if (!answer.ok) throw new Error(`it answers with status ${answer.status}, so it may be no Orvelle server`)
   } catch (error) {
-    const { message } = ((error as Error).cause ?? error) as Error
-    console.error(`The team server at ${serverUrl} can't be used: ${message || 'it refuses the connection'}`)
+    console.error(`The team server at ${serverUrl} can't be used: ${reasonOfFailedFetch(error)}`)
   }
 }
