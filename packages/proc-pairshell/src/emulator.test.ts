@@ -2,13 +2,7 @@
 import { expect, test, vi } from 'vitest'
 
 vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(null) // The emulator asks for one when it is loaded.
-vi.mock('@xterm/addon-canvas', () => ({
-  CanvasAddon: class {
-    activate() {}
-  },
-}))
 vi.stubGlobal('matchMedia', () => ({ addListener() {} }))
-vi.stubGlobal('ResizeObserverEntry', { prototype: {} })
 Object.assign(document, { fonts: { load: async () => {} } })
 const { createEmulator, showEmulator } = await import('./emulator.ts')
 
