@@ -1,9 +1,9 @@
-/** A page that has worked for this long has started well. */
+/** What has worked for this long has started well. */
 const soundLifeMs = 60_000
 
 /**
- * How long to wait before a page or thread that has crashed is started again. The pause doubles while it crashes again and
- * again, so that it doesn't keep the machine busy.
+ * How long to wait before a page or thread that has crashed is started again. The pause doubles while it crashes again
+ * and again, so that it doesn't keep the machine busy.
  */
 export class CrashPause {
   readonly #firstPauseMs: number
