@@ -1,6 +1,6 @@
 import type { Rectangle } from 'electron'
 import { isEqual } from 'es-toolkit/predicate/isEqual'
-import { overlapOf } from '@orvelle/shell/screen/nearest-display.ts'
+import { overlapOf } from '@orvelle/shell/screen/overlap-of.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
 import { isDecoration } from '../windows/own-decorations.ts'

@@ -1,4 +1,5 @@
 import type { Point, Rectangle } from 'electron'
+import { overlapOf } from './overlap-of.ts'
 
 /** Returns the display that contains the point, or else the closest one. The first wins a tie. */
 export function nearestDisplay<Place extends { bounds: Rectangle }>(
@@ -25,12 +26,4 @@ export function matchingDisplay<Place extends { bounds: Rectangle }>(
   const best = displays.reduce((best, display) => (shared(display) > shared(best) ? display : best))
   const centre = { x: area.x + area.width / 2, y: area.y + area.height / 2 }
   return shared(best) > 0 ? best : nearestDisplay(centre, displays)
-}
-
-/** Returns the intersection of two rectangles. Its width or height is 0 if they don't overlap. */
-export function overlapOf(a: Rectangle, b: Rectangle): Rectangle {
-  const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)]
-  const width = Math.max(0, Math.min(a.x + a.width, b.x + b.width) - x)
-  const height = Math.max(0, Math.min(a.y + a.height, b.y + b.height) - y)
-  return { x, y, width, height }
 }

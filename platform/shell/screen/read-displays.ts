@@ -1,6 +1,6 @@
 import type { Display, Rectangle } from 'electron'
 import { ask, type XDisplay } from '../x11/x-display.ts'
-import { overlapOf } from './nearest-display.ts'
+import { overlapOf } from './overlap-of.ts'
 
 const getMonitors = 42
 const quarterTurns: Record<number, number> = { 1: 0, 2: 90, 4: 180, 8: 270 }
