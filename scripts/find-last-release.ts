@@ -7,8 +7,8 @@ import { parseRelease, type Release } from '../desktop-app/src/updater/release.t
 import { reasonOfFailedFetch } from './fetch-failure.ts'
 
 /**
- * Returns the release that the next one must follow. The update server has the team's last one, whatever machine has made
- * it; the folder may have a newer one that was taken back, and that some have installed.
+ * Returns the release that the next one must follow. The update server has the team's last one, whatever machine has
+ * made it; the folder may have a newer one that was taken back, and that some have installed.
  */
 export async function findLastRelease(folder: string, updateServerUrl: string): Promise<Release | undefined> {
   const name = `${RELEASE_CHANNEL}.json`

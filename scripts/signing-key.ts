@@ -2,7 +2,10 @@ import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject 
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { checkSignature, type Release } from '../desktop-app/src/updater/release.ts'
 
-/** Reads the key that signs the releases. Installed applications accept no other, so only the first release gets a new one. */
+/**
+ * Reads the key that signs the releases. Installed applications accept no other, so only the first release gets a new
+ * one.
+ */
 export function readOrMakeKey(file: string, lastRelease: Release | undefined): KeyObject {
   if (!lastRelease && !existsSync(file)) {
     const { privateKey } = generateKeyPairSync('ed25519')

@@ -2,8 +2,8 @@ import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installatio
 
 /**
  * Starts the services of this machine, or joins those that another instance has started. Resolves with their ports once
- * they have proven to be the user's own: until then, another user's program could take a sign-in. Without local services
- * there are none.
+ * they have proven to be the user's own: until then, another user's program could take a sign-in. Without local
+ * services there are none.
  */
 export type StartLocalServices = (
   settings: InstallationSettings,

@@ -5,9 +5,9 @@ import path from 'node:path'
 import { once } from 'es-toolkit/function/once'
 
 /**
- * Returns the file with the cookie that a client of our virtual displays must show: without one, every user of the machine
- * could see their windows and type into them. From now on XAUTHORITY names that file to this process and the programs that
- * it starts. It also has the user's other cookies, for the machine's own display.
+ * Returns the file with the cookie that a client of our virtual displays must show: without one, every user of the
+ * machine could see their windows and type into them. From now on XAUTHORITY names that file to this process and the
+ * programs that it starts. It also has the user's other cookies, for the machine's own display.
  */
 export const cookieFile = once(() => {
   const usersFile = process.env.XAUTHORITY || path.join(homedir(), '.Xauthority')
@@ -19,7 +19,7 @@ export const cookieFile = once(() => {
   return (process.env.XAUTHORITY = file)
 })
 
-/** An entry for every display: the family "any", then each field behind its length, of which address and number are empty. */
+/** An entry for every display: the family "any", then each field behind its length. Address and number are empty. */
 function newCookie(): Buffer {
   const fields = ['', '', 'MIT-MAGIC-COOKIE-1', randomBytes(16)].map((field) => Buffer.from(field))
   return Buffer.concat([

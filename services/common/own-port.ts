@@ -7,8 +7,8 @@ const lastPort = 65_535
 const fileFor = (folder: string, wanted: number) => path.join(folder, `instead-of-port-${wanted}`)
 
 /**
- * Returns the port at which a server with the data in this folder runs or can run: the wanted one, or if that belongs to
- * another user or program, one after it. Each start tries the same ones in the same order, so all instances agree.
+ * Returns the port at which a server with the data in this folder runs or can run: the wanted one, or if that belongs
+ * to another user or program, one after it. Each start tries the same ones in the same order, so all instances agree.
  */
 export async function findOwnPort(
   folder: string,

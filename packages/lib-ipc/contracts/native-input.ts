@@ -36,7 +36,7 @@ export const nativeInput = service('native-input', {
   focusWindow: call<(jid: string, window: number) => Promise<void>>(),
   /** Puts a member's text into the clipboard, while that is set aside. */
   offerPaste: call<(text: string) => Promise<void>>(),
-  /** Presses the key if the text is still there, and waits for the program to take it. Returns whether the key went out. */
+  /** Presses the key if the text is still there, and waits for the program to take it. Returns whether it went out. */
   pressPaste: call<(jid: string, target: KeyTarget, text: string) => Promise<boolean>>(),
   /** Presses the key if the clipboard is still set aside. Returns whether it went out. */
   pressCopy: call<(jid: string, target: KeyTarget) => Promise<boolean>>(),

@@ -16,7 +16,7 @@ const channel = 'orvelle.installation'
 let known: Installation | undefined
 
 /**
- * The main process calls this once, early, to serve the facts to itself and all pages. Getters are read per request.
+ * The main process calls this once, early, to serve the facts to itself and all pages. Each page gets the latest ones.
  */
 export function provideInstallation(ipcMain: Pick<MainChannel, 'on'>, facts: Installation): void {
   known = facts

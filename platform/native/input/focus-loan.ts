@@ -20,8 +20,8 @@ interface Members {
 }
 
 /**
- * The desktop has a single keyboard focus. A member borrows it while the user pauses, and the user's next key goes to the
- * window in which they were: their keyboards are held until the focus is back there.
+ * The desktop has a single keyboard focus. A member borrows it while the user pauses, and the user's next key goes to
+ * the window in which they were: their keyboards are held until the focus is back there.
  */
 export class FocusLoan {
   readonly #x: XDisplay

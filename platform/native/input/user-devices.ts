@@ -58,8 +58,8 @@ export class UserDevices extends EventEmitter<{ typed: []; kept: []; clicked: []
   }
 
   /**
-   * Keeps what the user types until `release`. The X server does so by itself when this process dies. Returns false when a
-   * key is down, which would otherwise stay down on the desktop.
+   * Keeps what the user types until `release`. The X server does so by itself when this process dies. Returns false
+   * when a key is down, which would otherwise stay down on the desktop.
    */
   async holdKeyboards(): Promise<boolean> {
     const { client, root, extensions } = this.#x

@@ -2,8 +2,8 @@ import type { InputRoutes } from './input-routes.ts'
 import { type SharedArea, takesKeys } from './shared-area.ts'
 
 /**
- * In a shared part of the screen, keys go to the window with the focus. But once the user has turned to another one, each
- * member goes on in the window where they were.
+ * In a shared part of the screen, keys go to the window with the focus. But once the user has turned to another one,
+ * each member goes on in the window where they were.
  */
 export class Workplaces {
   readonly #routes: InputRoutes

@@ -10,17 +10,18 @@ import { homeOf } from './profile-folder.ts'
 /**
  * A certificate and what it is trusted for are two records with the same issuer and serial number. The store names columns
  * and values by their numbers in PKCS #11 and NSS: `a0` is the kind of record, `a11` the certificate itself, `a81` its
- * issuer and `a82` its serial number. Since version 3.114 NSS writes another kind of trust record, which it believes more
- * than the former one: so that comes last here.
+ * issuer and `a82` its serial number. Since version 3.114 NSS writes another kind of trust record, which it believes
+ * more than the former one: so that comes last here.
  */
 const certificatesWithTrust = `
   SELECT certificate.a11 AS certificate, trust.* FROM nssPublic AS certificate JOIN nssPublic AS trust USING (a81, a82)
   WHERE certificate.a0 = x'00000001' AND trust.a0 IN (x'ce534353', x'0000000b') ORDER BY trust.a0 DESC`
 
-/** The former record says in the first column whether the certificate may vouch for servers, the present one in the second. */
 interface TrustRecord {
   certificate: Uint8Array
+  /** Whether the certificate may vouch for servers, in the former kind of record. */
   ace536358?: Uint8Array | null
+  /** The same in the present kind. */
   a62c?: Uint8Array | null
 }
 

@@ -81,8 +81,8 @@ const handshakeRecord = 22
 const lateAfterMs = 15_000
 
 /**
- * The library takes the first free port, which another of our processes may want at the same moment. So each link begins
- * its search somewhere among the lowest ones: a firewall may have fewer of them open than the range has.
+ * The library takes the first free port, which another of our processes may want at the same moment. So each link
+ * begins its search somewhere among the lowest ones: a firewall may have fewer of them open than the range has.
  */
 const searchedPorts = 50
 

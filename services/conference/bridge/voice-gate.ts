@@ -7,9 +7,9 @@ const betweenSignsMs = 400
 const heldPackets = 3
 
 /**
- * Holds back what a silent microphone sends, or one that isn't heard. To the receivers it looks as if the sender's encoder
- * paused by itself (discontinuous transmission): there are no gaps in the numbers, and their decoders play comfort noise
- * meanwhile.
+ * Holds back what a silent microphone sends, or one that isn't heard. To the receivers it looks as if the sender's
+ * encoder paused by itself (discontinuous transmission): there are no gaps in the numbers, and their decoders play
+ * comfort noise meanwhile.
  */
 export class VoiceGate {
   readonly #numbers = new ContinuousNumbers()

@@ -20,9 +20,9 @@ interface Packet {
 }
 
 /**
- * Shares out the time of this process among all media that it forwards. Voices go first, and the senders take turns. When
- * there is much to do, they are to send less. When that isn't enough, everybody gets fewer pictures, and neither voices
- * nor ICE checks have to wait.
+ * Shares out the time of this process among all media that it forwards. Voices go first, and the senders take turns.
+ * When there is much to do, they are to send less. When that isn't enough, everybody gets fewer pictures, and neither
+ * voices nor ICE checks have to wait.
  */
 export class Workload {
   /** How many pictures each member may get. */

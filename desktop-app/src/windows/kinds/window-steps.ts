@@ -58,7 +58,7 @@ export const onTop =
 /** Puts an always-on-top window on the normal level, below the pop-ups. */
 export const onTopIfAsked: WindowStep = (made) => made.window.isAlwaysOnTop() && onTop('normal')(made)
 
-/** Keeps an always-on-top window from covering another program, such as a question of the browser, that the user turns to. */
+/** Keeps an always-on-top window from covering another program that the user turns to, such as the browser. */
 export const onTopWhileInUse: WindowStep = ({ window }) => {
   const scope = new Scope()
   for (const event of ['browser-window-focus', 'browser-window-blur'] as const) {

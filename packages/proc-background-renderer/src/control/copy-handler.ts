@@ -144,8 +144,8 @@ export class CopyHandler {
   }
 
   /**
-   * Waits for a text that stays the same. The clipboard remains empty when the program had nothing to copy. What the user
-   * copies after turning to another window is theirs.
+   * Waits for a text that stays the same. The clipboard remains empty when the program had nothing to copy. What the
+   * user copies after turning to another window is theirs.
    */
   async #readFreshCopy(viewer: Viewer, wid: number): Promise<string> {
     const { keeper } = this.#services

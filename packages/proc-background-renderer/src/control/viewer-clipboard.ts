@@ -54,8 +54,8 @@ export class ViewerClipboard {
   }
 
   /**
-   * Each request allows one response; otherwise any member could overwrite the clipboard at any time. A late one doesn't
-   * replace what the user has copied since.
+   * Each request allows one response; otherwise any member could overwrite the clipboard at any time. A late one
+   * doesn't replace what the user has copied since.
    */
   async receiveCopyResponse(chunk: PeerMessage<'COPY_TEXT_RESPONSE_EVENT'>): Promise<void> {
     if (!this.#response.isJoining(chunk.id)) this.#answered = this.#takeRequest()

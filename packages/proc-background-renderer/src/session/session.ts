@@ -44,7 +44,7 @@ export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   kept: KeptOfCall = { settings: {}, isChatOpen: false }
   /** Why this call couldn't be entered again after a loss, in words for the user. */
   refusal?: string
-  /** The cloud has refused the join, and would refuse the next one: the room has gone, or the user has no right to it. */
+  /** The cloud has refused the join, and would do so again: the room has gone, or the user has no right to it. */
   isRefused = false
   /** Somebody has asked to leave, if only after the server was lost. */
   isUnwanted = false

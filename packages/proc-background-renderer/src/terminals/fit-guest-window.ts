@@ -8,8 +8,8 @@ import { terminalPlacement } from './terminal-placement.ts'
 const minChangePx = 2
 
 /**
- * Returns a function that lets a guest's window grow or shrink with the host's terminal, at the scale that the guest has
- * chosen. By itself it doesn't get larger than a new window, or it would cover the guest's call.
+ * Returns a function that lets a guest's window grow or shrink with the host's terminal, at the scale that the guest
+ * has chosen. By itself it doesn't get larger than a new window, or it would cover the guest's call.
  */
 export function guestWindowFitter(window: PairWindow, shown: Size): (terminal: Size) => Promise<void> {
   let scale = 1

@@ -24,8 +24,8 @@ export class PairWindowPlaces {
   }
 
   /**
-   * Moves the bounds if they cover the session window or another's bar, and makes them smaller if they then hang over the
-   * edge of the screen. They count as taken until `release` is called.
+   * Moves the bounds if they cover the session window or another's bar, and makes them smaller if they then hang over
+   * the edge of the screen. They count as taken until `release` is called.
    */
   async take(wanted: Bounds, display: Display, placement: Pick<WindowPlacement, 'constrainBounds'>) {
     const corner = freeCorner(wanted, display.workArea, await this.#sessionWindow())

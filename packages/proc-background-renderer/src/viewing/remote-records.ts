@@ -12,8 +12,8 @@ const maxSurfaces = 24
 const aspectRatios = { min: 1 / 16, max: 100 }
 
 /**
- * What a member's bounds message asks us to show, with sizes in the sharer's logical pixels. `fromOtherDevices` is how many
- * surfaces the same user shares from elsewhere.
+ * What a member's bounds message asks us to show, with sizes in the sharer's logical pixels. `fromOtherDevices` is how
+ * many surfaces the same user shares from elsewhere.
  */
 export function remoteRecords(
   { positions, sharedDisplay, locked }: Shared,
