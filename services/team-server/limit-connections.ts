@@ -39,7 +39,8 @@ export function limitConnections(server: Server, limitMs = unreadLimitMs): void 
   }
   /** Only a reset frees what waits in the kernel. */
   const resetIfUnread = (output: ServerResponse | Socket, { socket }: Connection) => {
-    output.setTimeout(limitMs, () => output.writableLength > 0 && socket.resetAndDestroy())
+    output.setTimeout(limitMs) // With a callback, a socket would tell only of the first pause.
+    output.on('timeout', () => output.writableLength > 0 && socket.resetAndDestroy())
   }
   server.on('connection', (socket: Socket) => {
     const client = clientOf(socket)

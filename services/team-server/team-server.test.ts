@@ -130,9 +130,9 @@ test('a client cannot keep a connection that its service has refused or ended, o
     if (url === '/refused') return socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
     socket.write('HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n')
     if (url === '/ended') socket.end()
-    else socket.write(Buffer.alloc(50_000_000))
+    else setTimeout(() => socket.write(Buffer.alloc(50_000_000)), url === '/unread-later' ? 1200 : 0)
   })
-  for (const url of ['/refused', '/ended', '/unread']) {
+  for (const url of ['/refused', '/ended', '/unread', '/unread-later']) {
     const socket = connectTcp({ port, allowHalfOpen: true })
     const client = connect({ socket, rejectUnauthorized: false })
     onTestFinished(() => void client.destroy())
