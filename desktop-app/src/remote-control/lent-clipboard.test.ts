@@ -4,16 +4,22 @@ import { LentClipboard } from './lent-clipboard.ts'
 
 /** The member works in window 5, and the user keeps "private" in the clipboard. */
 function setUp() {
-  const desktop = { focus: 5, onFocusMoved: async (_isBeforeUser: boolean) => {} }
+  const desktop = { focus: 5, isBeforeUser: false, onFocusMoved: async () => {} }
   const clipboard = new Clipboard()
   clipboard.writeText('private')
   const lent = new LentClipboard(clipboard, {
     takeKeyboard: async () => (desktop.focus === 5 ? 5 : undefined),
     hasKeyboard: async (window) => window === desktop.focus,
     followFocus: (onMoved) => ((desktop.onFocusMoved = onMoved), () => {}),
+    get isBeforeUser() {
+      return desktop.isBeforeUser
+    },
     pressKey: async (_member, _target, isStillWanted) => isStillWanted!(),
   })
-  const moveFocus = (isBeforeUser: boolean) => ((desktop.focus = 6), desktop.onFocusMoved(isBeforeUser))
+  const moveFocus = (isBeforeUser: boolean) => {
+    Object.assign(desktop, { focus: 6, isBeforeUser })
+    return desktop.onFocusMoved()
+  }
   return { clipboard, lent, moveFocus }
 }
 

@@ -19,7 +19,7 @@ interface Loan {
   saved: Formats
 }
 
-type Keyboard = Pick<DesktopInput, 'takeKeyboard' | 'hasKeyboard' | 'followFocus' | 'pressKey'>
+type Keyboard = Pick<DesktopInput, 'takeKeyboard' | 'hasKeyboard' | 'followFocus' | 'isBeforeUser' | 'pressKey'>
 type MembersPart = Pick<NativeInput, 'offerPaste' | 'pressPaste' | 'pressCopy'>
 
 /** The user's clipboard, which a member's pastes and copies borrow as long as their window has the focus. */
@@ -36,7 +36,7 @@ export class LentClipboard implements Hosted<ClipboardKeeper & MembersPart> {
   constructor(clipboard: Clipboard, input: Keyboard) {
     this.#clipboard = clipboard
     this.#input = input
-    input.followFocus((isBeforeUser) => this.#endIfLeft(isBeforeUser))
+    input.followFocus(() => this.#endIfLeft())
     clipboard.on('copied', () => {
       if (!this.#loan) this.#copies++
     })
@@ -97,8 +97,9 @@ export class LentClipboard implements Hosted<ClipboardKeeper & MembersPart> {
     return this.#input.pressKey(jid, target, () => this.#loan !== undefined)
   }
 
-  async #endIfLeft(isBeforeUser = false): Promise<void> {
+  async #endIfLeft(): Promise<void> {
     const loan = this.#loan
+    const { isBeforeUser } = this.#input
     if (!loan || (await this.#input.hasKeyboard(loan.window))) return
     // The members' program would paste what the user has copied, for all to see.
     await Promise.race([this.#fetching, sleep(hurriedFetchWaitMs)])

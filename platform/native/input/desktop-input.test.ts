@@ -196,8 +196,12 @@ test.for(['Xvfb keyboard', 'Virtual core XTEST keyboard'])(
     await Promise.all(waiting)
     await expect.poll(() => shared.heard.length).toBe(2)
 
+    const told: boolean[] = []
+    const stopFollowing = input.followFocus(async () => void told.push(input.isBeforeUser))
     await typeOn(keyboard)
     await expect.poll(() => own.heard.length).toBe(3)
+    stopFollowing()
+    expect(told[0]).toBe(true)
     await press()
     await expect.poll(() => shared.heard.length).toBe(3)
     user('mousemove', '150', '150', 'click', '1')

@@ -48,6 +48,11 @@ export class FocusLoan {
     return this.#home !== undefined
   }
 
+  /** Whether the user has neither typed nor clicked anything since. */
+  get isBeforeUser(): boolean {
+    return this.isOn && !this.#hasUserActed
+  }
+
   /** Call before a member's input moves the focus to the window. */
   async begin(window: number): Promise<void> {
     const focused = await this.#routes.findFocused()
