@@ -59,7 +59,7 @@ test("the user's own copy out of a member's window outlasts a loan, and doesn't 
   lent.restore()
   expect(clipboard.readText()).toBe('answer')
 
-  clipboard.emit('copied')
+  clipboard.writeText('invite link')
   lent.answerCopy('late answer', count)
-  expect(clipboard.readText()).toBe('answer')
+  expect(clipboard.readText()).toBe('invite link')
 })

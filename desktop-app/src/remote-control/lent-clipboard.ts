@@ -72,8 +72,9 @@ export class LentClipboard implements Hosted<ClipboardKeeper & MembersPart> {
 
   answerCopy(text: string, count: number): void {
     if (count !== this.#copies) return
-    if (this.#loan) this.#loan.saved = textFormats(text)
-    else this.#clipboard.writeText(text)
+    const answer = textFormats(text)
+    if (this.#loan) this.#loan.saved = answer
+    else this.#clipboard.writeFormats(answer) // It is no copy that a later answer would have to respect.
   }
 
   offerPaste(text: string): void {

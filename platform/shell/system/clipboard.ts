@@ -8,7 +8,7 @@ const utf8 = 'UTF8_STRING'
 /**
  * On X11 only the program that copied something can give it out, and that takes a conversation. So the text is fetched
  * at each change of owner and read from here; the other formats are fetched on request. The event "taken" says that
- * another program has fetched what we wrote, and "copied" that one has written something itself.
+ * another program has fetched what we wrote, and "copied" that one has written something itself, or `writeText` has.
  */
 export class Clipboard
   extends EventEmitter<{ taken: []; copied: [] }>
@@ -28,6 +28,7 @@ export class Clipboard
 
   writeText(text: string): void {
     this.writeFormats(textFormats(text))
+    this.emit('copied')
   }
 
   /** Everything that the clipboard holds: text, HTML, RTF, a picture, files and whatever else has a media type. */
