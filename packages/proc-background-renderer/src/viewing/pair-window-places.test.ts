@@ -22,8 +22,21 @@ test.for([
   expect(taken.map(({ bounds }) => `${bounds.x},${bounds.y}`).join(' ')).toBe(expected)
 })
 
+const small = { workArea: { x: 0, y: 0, width: 1366, height: 768 }, scaleFactor: 1 }
+
+test('of many windows that move aside to the left none gets larger', async () => {
+  const placement = pairWindowPlacement(small, { width: 1000, height: 200 })
+  const places = new PairWindowPlaces(
+    () => [],
+    async () => ({ x: 0, y: 0, width: 300, height: 768 }),
+  )
+  const wanted = placement.getInitialBounds({ width: 1000, height: 200 })
+  for (let count = 0; count < 12; count++) {
+    expect((await places.take(wanted, small, placement)).bounds.width).toBeLessThanOrEqual(wanted.width)
+  }
+})
+
 test('a window that has moved aside gets smaller in place of hanging over the edge of a small screen', async () => {
-  const small = { workArea: { x: 0, y: 0, width: 1366, height: 768 }, scaleFactor: 1 }
   const placement = pairWindowPlacement(small, { width: 1040, height: 740 })
   const places = new PairWindowPlaces(
     () => [],

@@ -33,8 +33,11 @@ export class PairWindowPlaces {
     this.#moveAside(bounds, { x: corner.x === wanted.x, y: corner.y === wanted.y }, display)
     if (!rectContainsRect(display.workArea, bounds)) {
       const { x, y, width, height } = display.workArea
-      const onScreen = { ...bounds, width: x + width - bounds.x, height: y + height - bounds.y }
-      Object.assign(bounds, placement.constrainBounds(onScreen))
+      const onScreen = {
+        width: Math.min(bounds.width, x + width - bounds.x),
+        height: Math.min(bounds.height, y + height - bounds.y),
+      }
+      Object.assign(bounds, placement.constrainBounds({ ...bounds, ...onScreen }))
     }
     this.#opening.add(bounds)
     const release: End = () => this.#opening.delete(bounds)
