@@ -5,7 +5,7 @@ import { desktop, display } from '../testing/fake-desktop.ts'
 import type { PairWindow } from '../viewing/pair-window.ts'
 import { guestWindowFitter } from './fit-guest-window.ts'
 
-test("a guest's window follows the host's terminal and back, but not over the whole screen", async () => {
+function openWindow() {
   desktop.displays = [display(1, 0, 1366, 768)]
   const window = {
     ids: { bwId: 1, wcId: 1 },
@@ -13,7 +13,11 @@ test("a guest's window follows the host's terminal and back, but not over the wh
     readBounds: async () => window.bounds,
     setBounds: async (bounds: Bounds) => void (window.bounds = bounds),
   }
-  const fit = guestWindowFitter(window as unknown as PairWindow, { width: 800, height: 400 })
+  return { window, fit: guestWindowFitter(window as unknown as PairWindow, { width: 800, height: 400 }) }
+}
+
+test("a guest's window follows the host's terminal and back, but not over the whole screen", async () => {
+  const { window, fit } = openWindow()
   const widths = []
   for (const width of [900, 1900, 800]) {
     await fit({ width, height: width / 2 })
@@ -25,4 +29,12 @@ test("a guest's window follows the host's terminal and back, but not over the wh
   window.bounds = { ...window.bounds, width: 616, height: 338 } // by the guest
   await fit({ width: 1000, height: 500 })
   expect(window.bounds.width).toBe(766)
+})
+
+test('a busy window manager does not change the scale of the terminal', async () => {
+  const { window, fit } = openWindow()
+  let wanted = window.bounds
+  window.setBounds = async (bounds) => void (wanted = bounds)
+  for (const width of [900, 800]) await fit({ width, height: width / 2 })
+  expect(wanted.width).toBe(816)
 })

@@ -13,30 +13,34 @@ const minChangePx = 2
  */
 export function guestWindowFitter(window: PairWindow, shown: Size): (terminal: Size) => Promise<void> {
   let scale = 1
-  let givenWidth: number | undefined
+  /** Our last change of the width. */
+  let change: { from: number; to: number } | undefined
 
   return async (terminal) => {
     const bounds = await window.readBounds()
     if (!bounds) return
     const display = await screen.getDisplayNearestPoint({ x: bounds.x, y: bounds.y })
     const pictureWidth = (width: number) => width - terminalFrameSize(display.scaleFactor).width
-    const isAsGiven = givenWidth !== undefined && Math.abs(bounds.width - givenWidth) < minChangePx
-    if (!isAsGiven) scale = pictureWidth(bounds.width) / shown.width
+    const hasWidth = (width = Infinity) => Math.abs(bounds.width - width) < minChangePx
+    const isAsGiven = hasWidth(change?.to)
+    // A busy window manager takes seconds. Until then the former width isn't one that the guest has chosen.
+    const isOnTheWay = !isAsGiven && hasWidth(change?.from)
+    if (!isAsGiven && !isOnTheWay) scale = pictureWidth(bounds.width) / shown.width
     shown = terminal
 
     const placement = terminalPlacement(display, terminal)
     const sizeOfWidth = (width: number) => placement.adjustSize(bounds, width / pictureWidth(bounds.width))
     const largest = Math.max(placement.getInitialBounds(terminal).width, placement.constrainBounds(bounds).width)
     const target = sizeOfWidth(Math.min(scale * terminal.width, pictureWidth(largest)))
-    const change = Math.max(Math.abs(target.width - bounds.width), Math.abs(target.height - bounds.height))
-    givenWidth = target.width
+    const isSameSize = hasWidth(target.width) && Math.abs(target.height - bounds.height) < minChangePx
+    change = { from: bounds.width, to: target.width }
 
     const { bwId } = window.ids
     const { width: minWidth, height: minHeight } = placement.getMinSize()
     const { aspectRatio, aspectExemptSize } = placement.getAspect()
     await windows.setBoundsConstraints(bwId, { minWidth, minHeight })
     // A window that grew past the screen's edge would hide the prompt.
-    if (change >= minChangePx)
+    if (!isSameSize || isOnTheWay)
       await window.setBounds({ ...placement.constrainBounds({ ...bounds, ...target }), ...target })
     await windows.setAspectRatio(bwId, aspectRatio, aspectExemptSize)
   }
