@@ -2,10 +2,7 @@ import { createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject 
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { checkSignature, type Release } from '../desktop-app/src/updater/release.ts'
 
-/**
- * Reads the key that signs the releases. Installed applications accept no other, so only the first release gets a new
- * one.
- */
+/** Reads the key that signs the releases. It is made for the first one, and installed applications accept no other. */
 export function readOrMakeKey(file: string, lastRelease: Release | undefined): KeyObject {
   if (!lastRelease && !existsSync(file)) {
     const { privateKey } = generateKeyPairSync('ed25519')
