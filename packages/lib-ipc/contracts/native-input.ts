@@ -42,9 +42,9 @@ export const nativeInput = service('native-input', {
   pressCopy: call<(jid: string, target: KeyTarget) => Promise<boolean>>(),
   /** Where the local user has moved the pointer since the last call, if at all. */
   fetchUserPosition: call<() => Promise<Point | undefined>>(),
-  /** Drops the input that still waits, and releases all keys and buttons. */
-  releaseAll: call<() => Promise<void>>(),
-  /** Also undoes what typing has changed in the keyboard layout. */
+  /** Drops what still waits of a member who has left. */
+  dropInput: call<(jid: string) => Promise<void>>(),
+  /** Drops all input that still waits, and undoes what the members do with the keyboard and the pointer. */
   reset: call<() => Promise<void>>(),
 })
 export type NativeInput = Api<typeof nativeInput>

@@ -5,7 +5,6 @@ import { remoteControlService } from './remote-control-service.ts'
 function setUp() {
   const input = {
     reset: vi.fn(),
-    releaseAll: vi.fn(),
     releaseKey: vi.fn(),
     pressKey: vi.fn(async () => true),
     offerPaste: vi.fn(),

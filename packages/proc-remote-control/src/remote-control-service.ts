@@ -31,15 +31,15 @@ export function remoteControlService(input: NativeInput): Hosted<OrvelleNativeRe
   /** The members who hold Shift. */
   const shiftHolders = new Set<string>()
 
-  function dropPending(): void {
+  async function cleanup(): Promise<void> {
     pending.end(new Error('Remote control has ended'))
     pending = new Scope()
+    await input.reset()
   }
 
   async function stop(): Promise<void> {
     openStarts = 0
-    dropPending()
-    await input.reset()
+    await cleanup()
   }
 
   async function sendKey(jid: string, place: KeyPlace, flags: number, key: string, keyDown: boolean): Promise<void> {
@@ -102,10 +102,8 @@ export function remoteControlService(input: NativeInput): Hosted<OrvelleNativeRe
       if (--openStarts <= 0) await stop()
     },
     leaveOrvelle: stop,
-    async cleanup() {
-      dropPending()
-      await input.releaseAll()
-    },
+    cleanup,
+    dropInput: (jid) => input.dropInput(jid),
 
     remoteControlAllowed: () => true,
     getUnalteredKey: () => '',

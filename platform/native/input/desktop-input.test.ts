@@ -65,7 +65,7 @@ async function openWindow(left: number, top: number, { isPopup = false } = {}) {
   if (!isPopup) await expect.poll(hasFocus).toBe(true)
   const grabKeyboard = () => ask((answer) => client.GrabKeyboard(id, 0, 0, 1, 1, answer))
   const releaseKeyboard = () => client.UngrabKeyboard(0)
-  return { id, heard, grabKeyboard, releaseKeyboard }
+  return { id, heard, hasFocus, grabKeyboard, releaseKeyboard }
 }
 
 test('input for a covered window brings it to the front, and the pointer returns to the user', async () => {
@@ -211,6 +211,19 @@ test.for(['Xvfb keyboard', 'Virtual core XTEST keyboard'])(
   },
 )
 
+test('what a member types waits for the user, but not beyond their leaving', async () => {
+  const input = await openInput()
+  const shared = await openWindow(100, 100)
+  const own = await openWindow(800, 100)
+  await typeOn('Xvfb keyboard')
+  const keys = ['bob', 'eve'].map((member) => input.pressKey(member, { window: shared.id, key: 'b', modifiers: [] }))
+  await input.dropInput('bob')
+  expect(await Promise.all(keys)).toEqual([false, true])
+  await expect.poll(() => shared.heard).toEqual(['key'])
+  await input.dropInput('eve')
+  expect(await own.hasFocus()).toBe(true)
+})
+
 test("a press waits for the user's click to end, but not for a drag", async () => {
   const input = await openInput()
   await openWindow(800, 100)
@@ -249,15 +262,36 @@ test('the user takes the pointer and the keyboard back from a member who holds o
   await expect.poll(keyMask).toBe(0)
 })
 
-test('nothing stays down when the injecting process is killed', async () => {
-  const { id } = await openWindow(100, 100)
+/** Runs the statements, which have an `input`, in a process of their own. */
+function startInjector(statements: string) {
   const script = `
     const { DesktopInput } = await import('${import.meta.dirname}/desktop-input.ts')
     const input = await DesktopInput.open(() => false, '${screen.display}')
-    await input.pressButton('bob', { x: 200, y: 200 }, 1)
-    await input.pressKey('bob', { window: ${id}, key: 'Shift', modifiers: [] })`
+    ${statements}`
   const injector = spawn(process.execPath, ['--input-type=module', '--eval', script])
-  onTestFinished(() => void injector.kill())
+  onTestFinished(() => void injector.kill('SIGKILL'))
+  return injector
+}
+
+test('while the injecting process hangs, the user can go on typing in their own window', async () => {
+  const shared = await openWindow(100, 100)
+  const own = await openWindow(800, 100)
+  const injector = startInjector(`await input.pressKey('bob', { window: ${shared.id}, key: 'b', modifiers: [] })`)
+  await expect.poll(() => shared.heard).toEqual(['key'])
+  injector.kill('SIGSTOP')
+  const hasTyped = async () => {
+    await typeOn('Xvfb keyboard')
+    return own.heard.length > 0
+  }
+  await expect.poll(hasTyped, { timeout: 10_000 }).toBe(true)
+  expect(shared.heard).toEqual(['key'])
+})
+
+test('nothing stays down when the injecting process is killed', async () => {
+  const { id } = await openWindow(100, 100)
+  const injector = startInjector(`
+    await input.pressButton('bob', { x: 200, y: 200 }, 1)
+    await input.pressKey('bob', { window: ${id}, key: 'Shift', modifiers: [] })`)
   await expect.poll(keyMask).toBe(shift | button1)
   injector.kill('SIGKILL')
   await expect.poll(keyMask).toBe(0)

@@ -65,7 +65,7 @@ export class FocusLoan {
     this.#home = focused
     this.#clicked = undefined
     this.#hasUserActed = false
-    const isIdle = await this.#user.holdKeyboards()
+    const isIdle = await this.#user.holdKeyboards(focused)
     if (isIdle && this.#user.busyMs === 0) return
     this.#release()
     throw this.#postpone()
@@ -94,6 +94,12 @@ export class FocusLoan {
     } finally {
       this.#release()
     }
+  }
+
+  /** Call when the user has got their keyboards and the focus back without us. */
+  async endLate(): Promise<void> {
+    this.#hasUserActed = true
+    await this.end()
   }
 
   /** Call with the window that the user clicks. Menus and panels are none. */
