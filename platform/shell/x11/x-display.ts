@@ -102,15 +102,14 @@ export class XDisplay {
   static async open(name = process.env.DISPLAY): Promise<XDisplay> {
     if (!name) throw new Error('There is no display: the environment variable DISPLAY is not set')
     const display = await new Promise<X11Display>((resolve, reject) => {
-      x11.createClient({ display: name }, (error, opened) => {
-        if (error) reject(new Error(`The display ${name} can't be reached`, { cause: error }))
-        else resolve(opened)
-      })
+      const fail = (cause: Error) => reject(new Error(`The display ${name} can't be reached`, { cause }))
+      const client = x11.createClient({ display: name }, (error, opened) => (error ? fail(error) : resolve(opened)))
+      // A refusal comes only here. Later errors mean nothing: a window may be destroyed between two requests, and requests
+      // with a reply report their errors to their callback.
+      client.on('error', fail)
     })
     const { client } = display
     client.atoms = { ...client.atoms } // The library shares them, but each display numbers its own.
-    // A window may be destroyed between two requests. Requests with a reply report their errors to their callback.
-    client.on('error', () => {})
     const [atoms, extensions] = await Promise.all([
       Promise.all(atomNames.map(async (name) => [name, await ask<number>((a) => client.InternAtom(false, name, a))])),
       Promise.all(extensionNames.map(async (name) => [name, await ask<X11Extension>((a) => client.require(name, a))])),
