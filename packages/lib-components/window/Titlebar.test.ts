@@ -46,3 +46,9 @@ test('on macOS the circles have their colours while the window has the focus', a
   }
   expect(states).toEqual([false, true, false])
 })
+
+test.each([true, false])('Escape closes the window: %s', (closesOnEscape) => {
+  const bar = mount(Titlebar, { props: { closesOnEscape } })
+  for (const key of ['Enter', 'Escape']) window.dispatchEvent(new KeyboardEvent('keydown', { key }))
+  expect(bar.emitted('closeClicked') ?? []).toHaveLength(closesOnEscape ? 1 : 0)
+})
