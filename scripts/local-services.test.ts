@@ -5,9 +5,11 @@ import { makeFolder } from '@orvelle/cloud/testing/test-cloud.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { restartAfterCrash } from '../desktop-app/src/restart-after-crash.ts'
 import { startLocalServices } from './local-services.ts'
 
 vi.mock('node:child_process', () => ({ spawn: vi.fn() }))
+vi.mock('../desktop-app/src/restart-after-crash.ts')
 
 const runCloud = (folder: string, port: number) => startCloud({ folder, port, conferenceAddress: 'http://127.0.0.1:1' })
 const startAt = (localServicesFolder: string, cloudPort: number) =>
@@ -37,6 +39,7 @@ test("another instance's cloud is used, and replaced when it ends, as soon as th
   onTestFinished(() => void vi.useRealTimers())
   for (const expected of [2, 3]) {
     services.at(-1)!.emit('exit', 1, null)
+    await expect.poll(() => vi.getTimerCount()).toBe(1)
     vi.advanceTimersByTime(5000)
     expect(services.length).toBe(expected)
   }
@@ -50,6 +53,27 @@ test('a cloud that fails at its start says why', async () => {
   service!.exitCode = 1
   setTimeout(() => service!.emit('close'), 100)
   await expect(start).rejects.toThrow("The local cloud can't run: the disk is full")
+})
+
+test('a port that another user takes during the start or after a crash is given up', async () => {
+  const folder = makeFolder()
+  const wanted = await findFreePort()
+  const start = startAt(folder, wanted)
+  await expect.poll(() => services.length).toBe(1)
+  const others = await runCloud(makeFolder(), wanted)
+  onTestFinished(others.close)
+  services[0]!.exitCode = 1
+  setTimeout(() => services[0]!.emit('close'), 100)
+  await expect.poll(() => services.length).toBe(2)
+  const own = await runCloud(folder, wanted + 10)
+  expect(await start).toMatchObject({ cloudPort: wanted + 10 })
+
+  await own.close()
+  const thief = await runCloud(makeFolder(), wanted + 10)
+  onTestFinished(thief.close)
+  services[1]!.emit('exit', null, 'SIGKILL')
+  await expect.poll(() => vi.mocked(restartAfterCrash).mock.calls.length).toBe(1)
+  expect(services.length).toBe(2)
 })
 
 test("where another user's cloud has the port, all instances and later starts use the same other one", async () => {

@@ -7,10 +7,13 @@ import { findCloud } from '@orvelle/cloud/find-cloud.ts'
 import { localCloud } from '@orvelle/cloud/local-cloud.ts'
 import { readOrMakeKey } from '@orvelle/cloud/store/key-file.ts'
 import { findServer } from '@orvelle/conference/find-server.ts'
+import { messageOf } from '@orvelle/lib-base/is-error.ts'
+import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { findOwnPort, keepOwnPort } from '@orvelle/services-common/own-port.ts'
 import { app } from '@orvelle/shell/electron.ts'
 import { withoutOpenFiles } from '@orvelle/shell/system/without-open-files.ts'
 import { LocalServiceError, type StartLocalServices } from '../desktop-app/src/local-services.ts'
+import { restartAfterCrash } from '../desktop-app/src/restart-after-crash.ts'
 import { reasonOfFailedFetch } from './fetch-failure.ts'
 
 const retryDelayMs = 5000
@@ -18,49 +21,77 @@ const longestStartMs = 60_000
 
 /** Other users of this machine may have taken the ports of the settings, so each service gets one of its own. */
 export const startLocalServices: StartLocalServices = async (settings) => {
-  const { serverUrl, conferenceUrl, localServicesFolder } = settings
+  const { serverUrl, localServicesFolder } = settings
   if (serverUrl) void checkTeamServer(serverUrl)
   // A team's own cloud project also provides the conference server.
   if (serverUrl || settings.cloudPort === 0) return {}
   const folder = localServicesFolder || path.join(app.getPath('appData'), app.getName(), 'services')
+  try {
+    return await startServicesIn(folder, settings)
+  } catch (error) {
+    if (error instanceof LocalServiceError) throw error
+    throw new LocalServiceError(`Its services can't run in ${folder}: ${messageOf(error)}`, { cause: error })
+  }
+}
+
+async function startServicesIn(folder: string, settings: InstallationSettings): ReturnType<StartLocalServices> {
+  const { conferenceUrl } = settings
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const conferenceKeyFile = path.join(folder, 'conference.key')
   const conferenceKey = readOrMakeKey(conferenceKeyFile)
   const cloudKey = readOrMakeKey(path.join(folder, 'cloud.key'))
-  const findCloudAt = (port: number) => findCloud(port, cloudKey)
-  const findConferenceAt = (port: number) => findServer(port, conferenceKey)
-
   const hasConference = !conferenceUrl && settings.conferencePort !== 0
-  const [cloudPort, conferencePort] = await Promise.all([
-    findOwnPort(folder, settings.cloudPort, findCloudAt),
-    hasConference ? findOwnPort(folder, settings.conferencePort, findConferenceAt) : settings.conferencePort,
-  ])
-  const conference = conferenceUrl || `http://127.0.0.1:${conferencePort}`
-  const cloudOptions = [`--folder=${folder}`, `--port=${cloudPort}`, `--conference=${conference}`]
-  const conferenceOptions = [`--key-file=${conferenceKeyFile}`, `--port=${conferencePort}`]
-  const [hasJoinedCloud] = await Promise.all([
-    keepService(() => findCloudAt(cloudPort), 'cloud', cloudOptions),
-    hasConference && keepService(() => findConferenceAt(conferencePort), 'conference', conferenceOptions),
-  ])
-  // As the service would: the console is quiet, and its log mustn't hold the key to the mails.
-  if (hasJoinedCloud) process.stdout.write(`${localCloud(folder, cloudPort).readyLine}\n`)
-  keepOwnPort(folder, settings.cloudPort, cloudPort)
-  keepOwnPort(folder, settings.conferencePort, conferencePort)
+  // The cloud must know this port, so it starts second. The start of Chromium takes longer than both.
+  const conferencePort = hasConference
+    ? await runAtOwnPort(folder, settings.conferencePort, {
+        name: 'conference',
+        options: [`--key-file=${conferenceKeyFile}`],
+        findAt: (port) => findServer(port, conferenceKey),
+      })
+    : settings.conferencePort
+  const cloudPort = await runAtOwnPort(folder, settings.cloudPort, {
+    name: 'cloud',
+    options: [`--folder=${folder}`, `--conference=${conferenceUrl || `http://127.0.0.1:${conferencePort}`}`],
+    findAt: (port) => findCloud(port, cloudKey),
+    // As the service would: the console is quiet, and its log mustn't hold the key to the mails.
+    onJoined: (port) => process.stdout.write(`${localCloud(folder, port).readyLine}\n`),
+  })
   return { cloudPort, conferencePort }
 }
 
-type Find = () => Promise<{ ended: Promise<void> } | undefined>
+interface LocalService {
+  name: string
+  options: string[]
+  findAt(port: number): Promise<{ ended: Promise<void> } | undefined>
+  /** Called when another instance runs it. */
+  onJoined?(port: number): void
+}
+
+/** Resolves with the port at which the service runs and has proven to be ours. */
+async function runAtOwnPort(folder: string, wanted: number, service: LocalService): Promise<number> {
+  const port = await findOwnPort(folder, wanted, service.findAt)
+  try {
+    await keepService(service, port)
+  } catch (error) {
+    // Another user who has started at the same moment may have been faster.
+    if ((await findOwnPort(folder, wanted, service.findAt)) === port) throw error
+    return runAtOwnPort(folder, wanted, service)
+  }
+  keepOwnPort(folder, wanted, port)
+  return port
+}
 
 /**
- * Resolves when the service runs and has proven to be ours, with whether another instance runs it. In that case it is
- * replaced when it ends. The service itself would wait for that too, but its process takes half a second to start.
+ * Joins the service that another instance runs, or starts it. One that was joined is replaced when it ends. The service
+ * itself would wait for that too, but its process takes half a second to start.
  */
-async function keepService(find: Find, name: string, options: string[]): Promise<boolean> {
-  const start = () => startService(name, options)
+async function keepService({ name, options, findAt, onJoined }: LocalService, port: number): Promise<void> {
+  const find = () => findAt(port)
+  const start = () => startService(name, [...options, `--port=${port}`])
   const running = await find()
   if (running) {
-    void running.ended.then(() => keepRunning(start(), start))
-    return true
+    void running.ended.then(() => keepRunning(start, find))
+    return onJoined?.(port)
   }
   const service = start()
   let lastWords = ''
@@ -69,21 +100,26 @@ async function keepService(find: Find, name: string, options: string[]): Promise
   while (!(await find().catch(() => undefined))) {
     if (service.exitCode !== null || service.signalCode !== null) {
       await closed
-      throw new LocalServiceError(lastWords)
+      throw new LocalServiceError(lastWords || `The local service ${name} has been ended (${service.signalCode})`)
     }
     await sleep(20)
   }
-  keepRunning(service, start)
-  return false
+  keepRunning(start, find, service)
 }
 
 /** Starts a service again that is killed or crashes. That fails for as long as the disk is full, so it is repeated. */
-function keepRunning(service: ChildProcess, start: () => ChildProcess): void {
+function keepRunning(start: () => ChildProcess, find: () => Promise<unknown>, service = start()): void {
   const startedAt = Date.now()
-  service.once('exit', (code, signal) => {
+  service.once('exit', async (code, signal) => {
     if (code === 0) return
+    // The windows would send passwords to another program that has taken the port. The next start uses another one.
+    const isLost = await find().then(
+      () => false,
+      () => true,
+    )
+    if (isLost) return restartAfterCrash()
     const hadStarted = signal || Date.now() - startedAt > longestStartMs
-    setTimeout(() => keepRunning(start(), start), hadStarted ? 0 : retryDelayMs)
+    setTimeout(() => keepRunning(start, find), hadStarted ? 0 : retryDelayMs)
   })
 }
 
