@@ -6,6 +6,7 @@ import { makeFriend, makeRoom } from '../testing/records.ts'
 import { signInAnn } from '../testing/signed-in.ts'
 import { useCalls } from './calls.ts'
 import { useJoin } from './join.ts'
+import { usePreferences } from './preferences.ts'
 import { useRinging } from './ringing.ts'
 import { useSession } from './session.ts'
 
@@ -61,6 +62,18 @@ test.each(['join', 'session'])('a call that is accepted during another %s is can
   await useCalls().onOutgoingCallUpdated(acceptedByBob())
   expect(cloud().cancelCall).toHaveBeenCalledOnce()
   expect(cloud().confirmCall).not.toHaveBeenCalled()
+})
+
+test('a room that is chosen during the sound check of a call takes its place', async () => {
+  usePreferences().localAppSettings.hasCompletedAvCheck = false
+  const { promise: closed, resolve: close } = Promise.withResolvers<boolean>()
+  vi.mocked(frontend().openOnboardingDialog).mockReturnValue(closed)
+  const call = useCalls().callUser(makeFriend('bob'))
+  const join = useJoin().joinOrvelle({ orvelle: makeRoom('kitchen'), sessionStartedBy: 'orvelle-list-click' })
+  close(true)
+  await Promise.all([call, join])
+  expect(cloud().callUser).not.toHaveBeenCalled()
+  expect(joinedRoom()).toBe('kitchen')
 })
 
 test('a call that never shows up blocks others only until it expires', async () => {

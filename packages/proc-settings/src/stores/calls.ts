@@ -45,7 +45,8 @@ export const useCalls = defineStore('calls', {
       if (fav.status !== 'accepted' || !(await checkAudioOnce())) return
       const caller = useAccount().userProfile // The user may have signed out meanwhile.
       const ringing = useRinging()
-      if (!caller) return
+      // A room that was chosen during the check shares it, and is entered now.
+      if (!caller || useSession().joinInProgress) return
       if (!ringing.allowOutgoingCall) {
         return logger.warn("Ignoring outgoing call. We're in the middle of calling someone else.")
       }
