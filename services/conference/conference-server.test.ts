@@ -359,32 +359,33 @@ test('a newcomer gets what was sent to it before its channel opened, and a flood
 test.each([
   ['messages', '', channelLimits],
   ['pictures', '/pictures', pictureLimits],
-])('an account sends no more %s over many channels than over one', async (_kind, path, { burst, perSecond }) => {
+])('an account sends no more %s over many channels than over one', async (_kind, path, { burst, perMessage }) => {
+  // No allowance grows meanwhile, and only the amount counts.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now())
+  vi.spyOn(process, 'threadCpuUsage').mockReturnValue({ user: 0, system: 0 })
   const server = await start()
-  const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
-  const receiver = await openChannel(ann, path)
+  const enter = async (name: string) => {
+    const member = await TestMember.join(server.place('kitchen', name), 'kitchen')
+    const channel = await openChannel(member, path)
+    await once(channel, 'open')
+    return { id: member.place.endpointId, channel }
+  }
+  const [ann, eve, sameEve] = [await enter('Ann'), await enter('Eve'), await enter('Eve')]
+  const text = 'x'.repeat(100_000)
+  const messageTo = (to: string) =>
+    path ? Buffer.from(`${to}\n${text}`) : JSON.stringify({ colibriClass: 'EndpointMessage', to, msgPayload: text })
   let received = 0
-  receiver.on('message', (data: Buffer) => (received += data.length > 100_000 ? 1 : 0))
-  await once(receiver, 'open')
-  const to = ann.place.endpointId
-  const length = 500_000
-  const text = 'x'.repeat(length)
-  const message = path
-    ? Buffer.from(`${to}\n${text}`)
-    : JSON.stringify({ colibriClass: 'EndpointMessage', to, msgPayload: text })
-  const eves = await Promise.all(
-    Array.from({ length: 5 }, async () => {
-      const eve = await openChannel(await TestMember.join(server.place('kitchen', 'Eve'), 'kitchen'), path)
-      await once(eve, 'open')
-      return eve
-    }),
-  )
-  const startedAt = performance.now()
-  for (const eve of eves) for (let sent = 0; sent < 40; sent++) eve.send(message)
-  await expect.poll(() => received).toBeGreaterThan(10)
-  await sleep(1000)
-  const seconds = (performance.now() - startedAt) / 1000
-  expect(received).toBeLessThan((burst + seconds * perSecond) / length + 2)
+  ann.channel.on('message', (data: Buffer) => (received += data.includes(text) ? 1 : 0))
+  const toNobody = messageTo('nobody')
+  const cost = perMessage + toNobody.length
+  for (let left = burst; left >= cost; left -= cost) eve.channel.send(toNobody)
+  eve.channel.send(messageTo(ann.id))
+  await expect.poll(() => received).toBe(1)
+  sameEve.channel.send(messageTo(ann.id))
+  await sleep(500)
+  expect(received).toBe(1)
+  clock.mockRestore()
+  await expect.poll(() => received).toBe(2)
 })
 
 test('a message of countless small values, which takes long to read, reaches nobody', async () => {
