@@ -14,6 +14,7 @@ const earlyTextLimit = 1_000_000
 /** One member at the bridge: the streams it sends and receives, and their quality. */
 export class Endpoint {
   readonly id: string
+  readonly account: string
   link: MediaLink | undefined
   channel: GuardedSocket | undefined
   /** Carries pictures without loss, beside the videos. Older applications have none. */
@@ -38,8 +39,9 @@ export class Endpoint {
   /** The others know a newcomer, and write to it, a moment before its channel opens. */
   #early: { texts: string[]; length: number } | undefined = { texts: [], length: 0 }
 
-  constructor(id: string) {
+  constructor(id: string, account: string) {
     this.id = id
+    this.account = account
   }
 
   /** Replaces the link and resets the state of the old one. */

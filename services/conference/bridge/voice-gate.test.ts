@@ -15,11 +15,12 @@ function packetAt(original: number) {
 
 test('a silent microphone costs little, and neither its next word nor a lost packet goes unnoticed', () => {
   const [gate, voices] = [new VoiceGate(), new Voices()]
+  const ann = { account: 'Ann' }
   let original = 65_000
   const got: { number: number; original: number; length: number }[] = []
   const send = (loudness: number) => {
     const now = original * packetMs
-    const isHeard = voices.isHeard(gate, loudness, now)
+    const isHeard = voices.isHeard(ann, loudness, now)
     for (const { number, timestamp, payload } of gate.pass(packetAt(original), isHeard, now)) {
       got.push({ number, original: timestamp / 960, length: payload.length })
     }

@@ -10,6 +10,11 @@ const makesWayAfterMs = 200
 const humRise = 0.2
 const speechAboveHum = 10
 
+interface Speaker {
+  /** One account may be in a room with several devices. */
+  readonly account: string
+}
+
 interface Voice {
   audibleAt: number
   spokeAt: number
@@ -17,29 +22,35 @@ interface Voice {
 
 /**
  * Decides whose voices a room hears: all of them, unless too many speak at once. Then whoever pauses makes way for the
- * next speaker. So nobody is cut off within a word, and nobody has to wait for a microphone that only hums.
+ * next speaker. So nobody is cut off within a word, and nobody has to wait for a microphone that only hums, or for a user
+ * who speaks from several devices.
  */
 export class Voices {
-  readonly #hums = new WeakMap<object, number>()
-  readonly #heard = new Map<object, Voice>()
+  readonly #hums = new WeakMap<Speaker, number>()
+  readonly #heard = new Map<Speaker, Voice>()
 
   /** Whether the others hear what this member's microphone has just sent. */
-  isHeard(member: object, loudness: number, now: number): boolean {
+  isHeard(member: Speaker, loudness: number, now: number): boolean {
     const hum = Math.max(audibleLoudness, Math.min(loudness, (this.#hums.get(member) ?? 0) + humRise))
     this.#hums.set(member, hum)
     const isSpeech = loudness >= hum + speechAboveHum
     const former = this.#heard.get(member)
     if (loudness < audibleLoudness) return former !== undefined && !isSilent(former, now)
-    if (!former && !this.#hasPlace(isSpeech, now)) return false
+    if (!former && !this.#hasPlace(member.account, isSpeech, now)) return false
     this.#heard.set(member, { audibleAt: now, spokeAt: isSpeech || !former ? now : former.spokeAt })
     return true
   }
 
-  #hasPlace(isForSpeech: boolean, now: number): boolean {
+  #hasPlace(account: string, isForSpeech: boolean, now: number): boolean {
     for (const [member, voice] of this.#heard) if (isSilent(voice, now)) this.#heard.delete(member)
     if (this.#heard.size < voicesAtOnce) return true
+    if (!isForSpeech) return false
+    const members = [...this.#heard.keys()]
+    const devicesOf = (user: string) => members.filter((member) => member.account === user).length
+    const spare = members.find((member) => devicesOf(member.account) > devicesOf(account) + 1)
+    if (spare) return this.#heard.delete(spare)
     const [member, { spokeAt }] = [...this.#heard].reduce((a, b) => (b[1].spokeAt < a[1].spokeAt ? b : a))
-    return isForSpeech && now >= spokeAt + makesWayAfterMs && this.#heard.delete(member)
+    return now >= spokeAt + makesWayAfterMs && this.#heard.delete(member)
   }
 }
 

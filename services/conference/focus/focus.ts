@@ -52,12 +52,12 @@ export class Focus {
   }
 
   join(member: Member): void {
-    const endpoint = new Endpoint(member.id)
+    const { kind, user } = member.stream.access
+    const endpoint = new Endpoint(member.id, user.id)
     const channelPath = `${this.#options.channelBase}/${member.id}?pwd=${randomBytes(16).toString('hex')}`
     const session = new Session(member, endpoint, channelPath)
     this.#sessions.set(member, session)
     const { channels, channelBudgetOf, pictureBudgetOf } = this.#options
-    const { kind, user } = member.stream.access
     const connectWith = (connect: typeof connectChannel, budgetOf: BudgetOf) => (socket: WebSocket) =>
       connect(socket, endpoint, this.#bridge, budgetOf(user.id, kind))
     channels.set(channelPath, connectWith(connectChannel, channelBudgetOf))
