@@ -43,7 +43,10 @@ export async function publish(
   const signature = sign(null, Buffer.from(`${version} ${sha512}`), key).toString('base64')
   const release = { version, file: path.basename(file), size: statSync(file).size, sha512, signature }
   const folder = path.dirname(file)
-  writeFileSync(path.join(folder, `${RELEASE_CHANNEL}.json`), JSON.stringify(release))
+  // The one under its own name can be put back if a later version is bad.
+  for (const name of [RELEASE_CHANNEL, version]) {
+    writeFileSync(path.join(folder, `${name}.json`), JSON.stringify(release))
+  }
   const minimum = path.join(folder, 'min-version-windows.txt')
   if (!existsSync(minimum)) writeFileSync(minimum, `${valid(servedMinimum.trim()) ?? '0.0.0'}\n`)
   return readFileSync(minimum, 'utf8').trim()
