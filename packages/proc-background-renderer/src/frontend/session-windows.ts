@@ -91,6 +91,11 @@ export class SessionWindows {
     return this.#next?.orvelle.id ?? stay?.orvelleId ?? null
   }
 
+  /** Whether a lost call is being entered again, and hasn't been joined yet. */
+  get isReturning(): boolean {
+    return this.#stay?.isReturn === true
+  }
+
   isSessionInProgress(): boolean {
     return this.getActiveOrvelleId() !== null
   }

@@ -4,6 +4,7 @@ import type { MenuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc
 import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { SessionWindows } from '../frontend/session-windows.ts'
 import type { MetricSteps } from '../telemetry/compose-metrics.ts'
 import type { LocalTerminals } from '../terminals/local-terminals.ts'
 import type { ComeBack } from './come-back.ts'
@@ -24,6 +25,7 @@ export interface LeaveDeps {
   metrics: Pick<MetricSteps, 'interrupted' | 'left'>
   terminals: Pick<LocalTerminals, 'closeAll'>
   comeBack: Pick<ComeBack, 'afterLossOf'>
+  sessionWindows: Pick<SessionWindows, 'isReturning'>
 }
 
 /** The one sequence in which every session ends. It runs to its end, whichever step fails. */
@@ -41,7 +43,8 @@ export class SessionLeaver {
     if (!session) return logger.warn("Tried to leave the session but we aren't in a session.")
     session.isUnwanted ||= !errorTeardown
     // What runs in a terminal outlasts a lost call, also one that the user no longer wants back.
-    if (!errorTeardown && session.hasJoined) this.#deps.terminals.closeAll()
+    const isOwnLeave = !errorTeardown && !session.hasFailed && !this.#deps.sessionWindows.isReturning
+    if (isOwnLeave) this.#deps.terminals.closeAll()
     this.#leaving ??= this.#leave(session, errorTeardown).finally(() => (this.#leaving = undefined))
     await this.#leaving
   }

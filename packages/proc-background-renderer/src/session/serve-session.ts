@@ -142,6 +142,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     feedback,
     metrics: telemetry.steps,
     terminals,
+    sessionWindows: frontend.sessionWindows,
     comeBack: new ComeBack({
       cloud,
       desktop,

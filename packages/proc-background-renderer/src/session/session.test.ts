@@ -82,7 +82,18 @@ function setUp() {
   const comeBack = { afterLossOf: step() }
   const native = { leaveOrvelle: step() }
   const terminals = { closeAll: step() }
-  const leaver = new SessionLeaver({ sessions, conferences, menu, feedback, metrics, native, terminals, comeBack })
+  const sessionWindows = { isReturning: false }
+  const leaver = new SessionLeaver({
+    sessions,
+    conferences,
+    menu,
+    feedback,
+    metrics,
+    native,
+    terminals,
+    comeBack,
+    sessionWindows,
+  })
   return {
     sessions,
     database,
@@ -95,6 +106,7 @@ function setUp() {
     starter,
     leaver,
     comeBack,
+    sessionWindows,
     terminals,
     getVideoServerConfig,
     shouldAutoStartTranscription,
@@ -203,6 +215,16 @@ test.each([
   expect(app.terminals.closeAll).toHaveBeenCalledTimes(1 - returns)
   expect(app.feedback.maybeCollectUserFeedback).not.toHaveBeenCalled()
 })
+
+test.each([false, true])(
+  'a leave during a join closes the terminals, unless a lost call returns: %s',
+  async (returns) => {
+    await app.start()
+    app.sessionWindows.isReturning = returns
+    await app.leaver.leaveSession()
+    expect(app.terminals.closeAll).toHaveBeenCalledTimes(returns ? 0 : 1)
+  },
+)
 
 test('a loss that has made the join fail is not told twice, and closes no terminal of an earlier call', async () => {
   app.conferences.open.mockRejectedValue(new Error('lost'))
