@@ -1,10 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { reasonOfFailedFetch } from '@orvelle/lib-base/fetch-failure.ts'
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { compact } from 'es-toolkit/array/compact'
 import compare from 'semver/functions/compare.js'
 import { parseRelease, type Release } from '../desktop-app/src/updater/release.ts'
-import { reasonOfFailedFetch } from './fetch-failure.ts'
 
 /**
  * Returns the release that the next one must follow. The update server has the team's last one, whatever machine has

@@ -7,6 +7,7 @@ import { findCloud } from '@orvelle/cloud/find-cloud.ts'
 import { localCloud } from '@orvelle/cloud/local-cloud.ts'
 import { readOrMakeKey } from '@orvelle/cloud/store/key-file.ts'
 import { findServer } from '@orvelle/conference/find-server.ts'
+import { reasonOfFailedFetch } from '@orvelle/lib-base/fetch-failure.ts'
 import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { findOwnPort, keepOwnPort } from '@orvelle/services-common/own-port.ts'
@@ -14,7 +15,6 @@ import { app } from '@orvelle/shell/electron.ts'
 import { withoutOpenFiles } from '@orvelle/shell/system/without-open-files.ts'
 import { LocalServiceError, type StartLocalServices } from '../desktop-app/src/local-services.ts'
 import { restartAfterCrash } from '../desktop-app/src/restart-after-crash.ts'
-import { reasonOfFailedFetch } from './fetch-failure.ts'
 
 const retryDelayMs = 5000
 const longestStartMs = 60_000
