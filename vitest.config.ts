@@ -20,7 +20,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'others',
-          include: ['{desktop-app,installer,packages,platform,services,scripts}/**/*.test.ts'],
+          include: ['{application,desktop-app,installer,packages,platform,services,scripts}/**/*.test.ts'],
           exclude: ['**/node_modules/**', windows],
         },
       },

@@ -11,5 +11,5 @@ process.env.NODE_COMPILE_CACHE = cache
 // An update between the two words of the command combines two versions, and a restart for one inherits its cache.
 if (process.execPath !== node || NODE_COMPILE_CACHE !== cache) process.execve!(node, [node, ...process.argv.slice(1)])
 enableCompileCache()
-const { startApplication } = await import('../scripts/start-application.ts')
+const { startApplication } = await import('../application/start-application.ts')
 await startApplication(path.join(root, 'pages'))

@@ -1,8 +1,8 @@
 // Starts the application with hot reloading of the pages.
 import path from 'node:path'
 import { createServer } from 'vite'
+import { startApplication } from '../application/start-application.ts'
 import { buildConferenceLibrary } from './build-conference-library.ts'
-import { startApplication } from './start-application.ts'
 import { useDisplay } from './use-display.ts'
 
 await useDisplay()

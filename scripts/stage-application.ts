@@ -13,7 +13,7 @@ const workspacePatterns = [
   'platform/*',
   'services/{cloud,common,conference}',
 ]
-const ownFiles = ['installer', 'scripts/start-application.ts', 'scripts/local-services.ts']
+const ownFolders = ['application', 'installer']
 /** These packages are built into the pages and the client library of the calls. */
 const builtPackages = ['@jitsi/rnnoise-wasm', '@lyno/lib-jitsi-meet', '@mediapipe/selfie_segmentation']
 
@@ -33,7 +33,7 @@ export async function stageApplication(
   const write = (file: string, value: object) => writeFileSync(path.join(folder, file), JSON.stringify(value))
 
   const workspaces = globSync(workspacePatterns, { cwd: root })
-  for (const file of [...workspaces, ...ownFiles]) copy(path.join(root, file), file, isForTests)
+  for (const file of [...workspaces, ...ownFolders]) copy(path.join(root, file), file, isForTests)
   for (const place of findPackages(workspaces)) copy(place, path.relative(root, place), isNeverRun)
   mkdirSync(path.join(folder, 'node_modules/@orvelle'))
   for (const workspace of workspaces) {

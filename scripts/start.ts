@@ -1,6 +1,6 @@
 // Builds the pages and starts the application.
+import { startApplication } from '../application/start-application.ts'
 import { buildPages, pagesFolder } from './build-pages.ts'
-import { startApplication } from './start-application.ts'
 import { useDisplay } from './use-display.ts'
 
 await useDisplay()
