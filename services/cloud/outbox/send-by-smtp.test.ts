@@ -110,6 +110,23 @@ test('a mail that the server refuses for now is sent again', async () => {
   await vi.waitFor(() => expect(states()).toEqual(['SUCCESS']))
 })
 
+test('a mail that has waited for days is not sent any more', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const folder = makeFolder()
+  const former = startSending(folder, 'smtp://127.0.0.1:1')
+  former.send('old@example.com')
+  await former.end()
+  vi.setSystemTime(Date.now() + 2 * 24 * 3600_000)
+  const { lines, url } = await startMailServer()
+  const { send, states, end } = startSending(folder, url)
+  onTestFinished(end)
+  send('new@example.com')
+  await expect.poll(states).toEqual(['SUCCESS', 'RETRY'])
+  expect(lines.join()).not.toContain('old@')
+})
+
 test('of many mails at once none is refused, and an end of the cloud neither loses nor repeats one', async () => {
   const { lines, url } = await startMailServer()
   const folder = makeFolder()
