@@ -4,7 +4,7 @@ import { TestShell } from '@orvelle/lib-ipc/rpc/test-shell.ts'
 import { AppUpdater } from './app-updater.ts'
 import type { Release } from './release.ts'
 import { openTestServer } from './test-server.ts'
-import type { DownloadProgress, UpdateClient } from './update-client.ts'
+import type { DownloadListener, DownloadProgress, UpdateClient } from './update-client.ts'
 import type { UpdaterConfig } from './updater-config.ts'
 
 vi.mock('./run-installer.ts')
@@ -51,19 +51,19 @@ test('a caller that joins a running download gets the remaining progress once', 
     window.ipcRenderer.on('app-download', (_event, ...args) => heard.push(args))
     return { heard, target: { eventName: 'app-download', webcontentsId: window.contents.id } }
   })
-  let report!: (progress: DownloadProgress) => void
+  let listener!: DownloadListener
   let finish!: (file: string) => void
-  client.download.mockImplementation((_release, onProgress) => {
-    report = onProgress
+  client.download.mockImplementation((_release, reports) => {
+    listener = reports
     return new Promise((resolve) => (finish = resolve))
   })
 
   const updates = updater()
   await updates.checkIfUpdateAvailable()
   const results = [updates.downloadReportingProgress(first!.target)]
-  report(half)
+  listener.progress(half)
   results.push(updates.downloadReportingProgress(second!.target), updates.downloadReportingProgress(second!.target))
-  report(half)
+  listener.progress(half)
   finish('/installer')
   expect((await Promise.all(results)).map((update) => update?.version)).toEqual(['8.12.0', '8.12.0', '8.12.0'])
   expect(client.download).toHaveBeenCalledOnce()
@@ -78,7 +78,7 @@ test('only a finished download can be installed', async () => {
   const restart = vi.fn()
   const updates = updater({ restart })
   client.download.mockImplementation(
-    (_release, _onProgress, signal: AbortSignal) =>
+    (_release, _listener, signal: AbortSignal) =>
       new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))),
   )
   await updates.checkIfUpdateAvailable()

@@ -168,7 +168,7 @@ export class AppUpdater implements Hosted<Contract> {
       const release = this.#found
       if (!release) throw new Error('No check has found an update')
       if (this.#installed !== release.version) {
-        await runInstaller(await this.#client.download(release, (progress) => reports.progress(progress), signal))
+        await runInstaller(await this.#client.download(release, reports, signal))
         this.#installed = release.version
       }
       reports.downloaded(release)

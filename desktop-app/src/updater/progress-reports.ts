@@ -1,6 +1,6 @@
 import { shellIpc } from '@orvelle/lib-ipc/process/shell-ipc.ts'
 import type { Release } from './release.ts'
-import type { DownloadProgress } from './update-client.ts'
+import type { DownloadListener, DownloadProgress } from './update-client.ts'
 import { updaterLogger as logger } from './updater-logger.ts'
 
 /** The window and channel to which a download's progress is sent. */
@@ -10,8 +10,13 @@ export interface ProgressTarget {
 }
 
 /** Sends a download's progress to windows. */
-export class ProgressReports {
+export class ProgressReports implements DownloadListener {
   readonly #targets = new Map<string, ProgressTarget>()
+
+  /** Only a window in which the user waits for a download asks for its progress. */
+  get isWaiting(): boolean {
+    return this.#targets.size > 0
+  }
 
   /** Adding the same target twice has no effect. */
   add(target: ProgressTarget): void {

@@ -37,7 +37,7 @@ const clientOf = (feed: string, key = publisherKey) =>
 
 async function download(client: UpdateClient, onProgress = vi.fn(), signal = new AbortController().signal) {
   const found = await client.check('8.11.14')
-  return client.download(found!, onProgress, signal)
+  return client.download(found!, { isWaiting: true, progress: onProgress }, signal)
 }
 
 test('a newer version is found, downloaded with progress, and verified', async () => {
@@ -48,6 +48,13 @@ test('a newer version is found, downloaded with progress, and verified', async (
   expect(onProgress.mock.lastCall).toEqual([{ percent: 100, transferred: 300_000, total: 300_000 }])
   expect(await client.check('8.12.0')).toBeUndefined()
   expect(readdirSync(folder.path)).toEqual([])
+})
+
+test('an update that nobody waits for comes slowly, because the user may be in a call', async () => {
+  const client = clientOf(await openFeed(release()))
+  const startedAt = performance.now()
+  await client.download(release(), { isWaiting: false, progress: vi.fn() }, new AbortController().signal)
+  expect(performance.now() - startedAt).toBeGreaterThan(500)
 })
 
 test('an installer stays until a newer one is verified, and is loaded again only if it was changed', async () => {

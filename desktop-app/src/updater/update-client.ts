@@ -3,11 +3,18 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { chmod, mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { logPipeline } from '@orvelle/lib-ipc/logging/log-pipeline.ts'
 import { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
 import gt from 'semver/functions/gt.js'
 import { checkSignature, parseRelease, type Release } from './release.ts'
 import { requestFile } from './request-file.ts'
+
+/**
+ * How fast an update comes that nobody waits for, so that a call goes on undisturbed: some users open the application
+ * for calls only.
+ */
+const backgroundBytesPerMs = 500
 
 const logger = Logger.create(logPipeline).namespace('update-client')
 
@@ -15,6 +22,13 @@ export interface DownloadProgress {
   percent: number
   transferred: number
   total: number
+}
+
+/** Whoever hears of a download. */
+export interface DownloadListener {
+  /** Whether the user is waiting for it. */
+  readonly isWaiting: boolean
+  progress(progress: DownloadProgress): void
 }
 
 interface UpdateClientOptions {
@@ -45,11 +59,7 @@ export class UpdateClient {
   }
 
   /** Returns the path of the installer, after verifying that it is the publisher's. One that is there isn't loaded anew. */
-  async download(
-    release: Release,
-    onProgress: (progress: DownloadProgress) => void,
-    signal: AbortSignal,
-  ): Promise<string> {
+  async download(release: Release, listener: DownloadListener, signal: AbortSignal): Promise<string> {
     const { feed, publisherKey, folder } = this.#options
     checkSignature(release, publisherKey)
     const installer = path.join(folder, 'installer')
@@ -59,7 +69,7 @@ export class UpdateClient {
     try {
       const { body } = await requestFile(new URL(release.file, feed).href, signal)
       const digest = createHash('sha512')
-      await pipeline(measure(body ?? [], release.size, digest, onProgress), createWriteStream(unproven), { signal })
+      await pipeline(measure(body ?? [], release.size, digest, listener), createWriteStream(unproven), { signal })
       if (digest.digest('base64') !== release.sha512) throw new Error('The downloaded file is not the published one')
       await chmod(unproven, 0o700)
       await rename(unproven, installer)
@@ -87,7 +97,7 @@ async function* measure(
   chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   total: number,
   digest: Hash,
-  onProgress: (progress: DownloadProgress) => void,
+  listener: DownloadListener,
 ): AsyncGenerator<Uint8Array> {
   let transferred = 0
   let percent = 0
@@ -96,8 +106,9 @@ async function* measure(
     if (transferred > total) throw new Error('The downloaded file is longer than the published one')
     digest.update(chunk)
     const reached = Math.floor((transferred / total) * 100)
-    if (reached > percent) onProgress({ percent: reached, transferred, total })
+    if (reached > percent) listener.progress({ percent: reached, transferred, total })
     percent = reached
     yield chunk
+    if (!listener.isWaiting) await sleep(chunk.length / backgroundBytesPerMs)
   }
 }

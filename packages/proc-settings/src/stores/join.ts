@@ -15,7 +15,6 @@ import { usePermissions } from './permissions.ts'
 import { usePreferences } from './preferences.ts'
 import { useRinging } from './ringing.ts'
 import { useSession } from './session.ts'
-import { useUpdates } from './updates.ts'
 
 const cannotStart = 'Cannot start Orvelle session'
 
@@ -99,7 +98,6 @@ async function join(request: OrvelleJoinRequest): Promise<void> {
   const profile = useAccount().userProfile
   if (!profile) return kickoff.abort(AbortReason.NO_USER_PROFILE)
 
-  logger.errorIfFails('Failed to cancel the download of an update', useUpdates().cancelDownloadingUpdate())
   const { localAppSettings } = usePreferences()
   await frontend().startOrvelleSession({ ...request, userProfile: profile, localAppSettings })
   logger.errorIfFails('Failed to set most recently used Orvelle', collection().setMostRecentlyUsedOrvelle(orvelle.id))
