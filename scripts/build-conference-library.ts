@@ -2,22 +2,23 @@ import { createRequire } from 'node:module'
 import path from 'node:path'
 import { adaptations, adaptLibraryFile } from '@orvelle/lib-conference/library/adaptations.ts'
 import type { Plugin } from 'vite'
-import { buildIfStale } from './build-if-stale.ts'
+import { build, buildIfStale } from './build-if-stale.ts'
 
 const packageFolder = path.resolve(import.meta.dirname, '../packages/lib-conference')
+const folder = path.join(packageFolder, 'build')
 const sources = ['packages/lib-conference/library', 'scripts/build-conference-library.ts']
 const require = createRequire(path.join(packageFolder, 'package.json'))
 const libraryFolder = path.dirname(require.resolve('@lyno/lib-jitsi-meet/dist/index.js'))
 
 /** Bundles the adapted client library into one module, which pages and the main process load alike. */
 export async function buildConferenceLibrary(): Promise<void> {
-  await buildIfStale(path.join(packageFolder, 'build'), sources, bundle)
+  await buildIfStale(folder, sources, import.meta.filename)
 }
 
 async function bundle(outDir: string): Promise<void> {
   console.log('Building the conferencing library …')
-  const { build } = await import('vite')
-  await build({
+  const vite = await import('vite')
+  await vite.build({
     configFile: false,
     root: packageFolder,
     logLevel: 'warn',
@@ -57,4 +58,4 @@ function adaptLibrary(): Plugin {
   }
 }
 
-if (import.meta.main) await buildConferenceLibrary()
+if (import.meta.main) await build(folder, sources, bundle)

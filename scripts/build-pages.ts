@@ -2,10 +2,11 @@ import { globSync } from 'node:fs'
 import path from 'node:path'
 import { buildEnvironment, ORVELLE_VERSION } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { buildConferenceLibrary } from './build-conference-library.ts'
-import { buildIfStale } from './build-if-stale.ts'
+import { build, buildIfStale } from './build-if-stale.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
 export const pagesFolder = path.join(root, 'build/pages')
+const sources = ['packages', 'vite.config.ts', 'scripts/build-pages.ts']
 
 /** A start waits for these pages in turn. Each is bundled alone, as one script loads faster than 70 shared chunks. */
 const startPages = ['remote-control', 'background-renderer', 'settings'].map(entryOf)
@@ -13,18 +14,18 @@ const startPages = ['remote-control', 'background-renderer', 'settings'].map(ent
 /** Builds the pages of all windows, and the client library that the main process loads too, unless they are fresh. */
 export async function buildPages(): Promise<void> {
   await buildConferenceLibrary()
-  await buildIfStale(pagesFolder, ['packages', 'vite.config.ts', 'scripts/build-pages.ts'], bundlePages)
+  await buildIfStale(pagesFolder, sources, import.meta.filename)
 }
 
 /** The pages contain the version. */
 export async function bundlePages(outDir: string, version = ORVELLE_VERSION): Promise<void> {
   console.log('Building the pages …')
-  const { build } = await import('vite')
+  const vite = await import('vite')
   const otherPages = globSync(entryOf('*')).filter((page) => !startPages.includes(page))
   for (const [index, input] of [...startPages, otherPages].entries()) {
     // The packages in the pages may only be distributed with their licences.
     const license = { fileName: `licences-${index + 1}.md` }
-    await build({
+    await vite.build({
       configFile: path.join(root, 'vite.config.ts'),
       logLevel: 'warn',
       define: { __BUILD_ENVIRONMENT__: JSON.stringify({ ...buildEnvironment, ORVELLE_VERSION: version }) },
@@ -36,3 +37,5 @@ export async function bundlePages(outDir: string, version = ORVELLE_VERSION): Pr
 function entryOf(page: string): string {
   return path.join(root, `packages/proc-${page}/index.html`)
 }
+
+if (import.meta.main) await build(pagesFolder, sources, bundlePages)
