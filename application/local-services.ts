@@ -7,7 +7,6 @@ import { findCloud } from '@orvelle/cloud/find-cloud.ts'
 import { localCloud } from '@orvelle/cloud/local-cloud.ts'
 import { readOrMakeKey } from '@orvelle/cloud/store/key-file.ts'
 import { findServer } from '@orvelle/conference/find-server.ts'
-import { reasonOfFailedFetch } from '@orvelle/lib-base/fetch-failure.ts'
 import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installation-settings.ts'
 import { findOwnPort, keepOwnPort } from '@orvelle/services-common/own-port.ts'
@@ -15,6 +14,7 @@ import { app } from '@orvelle/shell/electron.ts'
 import { withoutOpenFiles } from '@orvelle/shell/system/without-open-files.ts'
 import { LocalServiceError, type StartLocalServices } from '../desktop-app/src/local-services.ts'
 import { restartAfterCrash } from '../desktop-app/src/restart-after-crash.ts'
+import { reachTeamServer } from './reach-team-server.ts'
 
 const retryDelayMs = 5000
 const longestStartMs = 60_000
@@ -22,7 +22,8 @@ const longestStartMs = 60_000
 /** Other users of this machine may have taken the ports of the settings, so each service gets one of its own. */
 export const startLocalServices: StartLocalServices = async (settings) => {
   const { serverUrl, localServicesFolder } = settings
-  if (serverUrl) void checkTeamServer(serverUrl)
+  // The windows only learn that the network has failed; this says why.
+  if (serverUrl) reachTeamServer(serverUrl).catch(({ message }: Error) => console.error(message))
   // A team's own cloud project also provides the conference server.
   if (serverUrl || settings.cloudPort === 0) return {}
   const folder = localServicesFolder || path.join(app.getPath('appData'), app.getName(), 'services')
@@ -133,14 +134,4 @@ function startService(name: string, options: string[]): ChildProcess {
   service.stderr.on('data', (text) => console.error(`[${name}] ${String(text).trimEnd()}`))
   service.once('error', (error) => console.error(`The local service ${name} can't be started:`, error))
   return service
-}
-
-/** The windows only learn that the network has failed; this says why. */
-async function checkTeamServer(serverUrl: string): Promise<void> {
-  try {
-    const answer = await fetch(new URL('/google/v2/index.html', serverUrl))
-    if (!answer.ok) throw new Error(`it answers with status ${answer.status}, so it may be no Orvelle server`)
-  } catch (error) {
-    console.error(`The team server at ${serverUrl} can't be used: ${reasonOfFailedFetch(error)}`)
-  }
 }

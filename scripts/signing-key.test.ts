@@ -14,7 +14,7 @@ test('the first release has a new key, and the next one is made only with the sa
   const file = fileOf('orvelle-8.12.0.run')
   writeFileSync(file, 'the installer')
   await publish({ version: '8.12.0', file }, key)
-  const last = await findLastRelease(folder.path, '')
+  const last = findLastRelease(folder.path)
   const keyIn = (name: string) => readOrMakeKey(fileOf(name), last)
   expect(keyIn('first').equals(key)).toBe(true)
   expect(() => keyIn('other')).toThrow('not the key of the last release')
