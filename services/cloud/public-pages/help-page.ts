@@ -21,9 +21,13 @@ const sections: [id: string, title: string, content: Html][] = [
     'share',
     'Share windows',
     html`<p>
-      The yellow button shows your windows. Choose one or more, or a whole display, and the others see them on their own
-      desktops as long as you share them. Nothing else of your desktop is sent. The same button ends the share.
-    </p>`,
+        The yellow button shows your windows. Choose one or more, or a whole display, and the others see them on their
+        own desktops as long as you share them. Nothing else of your desktop is sent. The same button ends the share.
+      </p>
+      <p>
+        For a single window, rest the pointer on its upper edge and click “Share Window” there. The button hides after
+        four seconds; move the pointer along the edge to get it back.
+      </p>`,
   ],
   [
     'control',
@@ -44,6 +48,15 @@ const sections: [id: string, title: string, content: Html][] = [
     html`<p>
       “Share terminal” opens a terminal on your machine that everybody in the room sees. With control, the others run
       commands in it as you, with all that you may do there. It ends when you close its window.
+    </p>`,
+  ],
+  [
+    'chat',
+    'The chat',
+    html`<p>
+      The button with the speech bubble opens it. Drop files into it, or choose them with 📎, which offers only
+      pictures, sounds, videos and documents. Beside a file that has arrived, 📁 shows it in its folder and 📝 opens it.
+      Put code between backticks: elsewhere, asterisks and brackets are taken for formatting.
     </p>`,
   ],
   [
