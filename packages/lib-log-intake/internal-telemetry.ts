@@ -31,6 +31,7 @@ export function startTelemetry(sources: FieldSources, reportAgentError: (message
     const event = merge(assemble(raw, sources), fields)
     bridge?.('internal_telemetry', event)
     batch?.add(event)
+    runtime.inspection.notify({ kind: 'telemetry', event })
   })
   runtime.monitor.onError = (error) => runtime.telemetry.add(errorEvent(error, deployment.scriptOrigins ?? []))
 }

@@ -41,6 +41,7 @@ export function startIntakeCollection(runtime: Runtime, configuration: Configura
   function collect(log: RawLog): void {
     const event = assemble(log)
     if (!event) return
+    runtime.inspection.notify({ kind: 'logs', event })
     bridge?.('log', event)
     batch?.add(event)
   }

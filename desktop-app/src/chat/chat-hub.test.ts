@@ -21,9 +21,10 @@ function setUp() {
     hide: vi.fn(),
     isInSession: true,
   }
-  const unregister = registerChatHub(chat as unknown as ChatWindow)
+  const unregisterCreation = vi.fn()
+  const unregister = registerChatHub(chat as unknown as ChatWindow, unregisterCreation)
   onTestFinished(unregister)
-  return { page, batches, chat, unregister }
+  return { page, batches, chat, unregister, unregisterCreation }
 }
 
 const ask = (channel: string, payload?: unknown): unknown =>
@@ -75,10 +76,11 @@ test('a malformed request is answered with its error', () => {
 })
 
 test('without a background process nothing counts as sent, and after unregistering nothing is handled', async () => {
-  const { unregister } = setUp()
+  const { unregister, unregisterCreation } = setUp()
   const answers = ['send-file-transfer-data', 'edit-chat-message'].map((channel) => ask(channel, {}))
   expect(await Promise.all(answers)).toEqual([false, false])
   unregister()
+  expect(unregisterCreation).toHaveBeenCalled()
   expect([ipcMain.handlerOf('edit-chat-message'), ipcMain.listenerCount('chat-page-subscribed')]).toEqual([
     undefined,
     0,

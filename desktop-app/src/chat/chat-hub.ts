@@ -22,8 +22,11 @@ type RequestHandlers = {
 }
 type MessageHandlers = { [Channel in keyof HubMessages]: (...args: HubMessages[Channel]) => unknown }
 
-/** Joins the chat window to the session window and the background process. Returns the function that unregisters it. */
-export function registerChatHub(chat: ChatWindow): End {
+/**
+ * Joins the chat window to the session window and the background process. Returns the function that unregisters it, and
+ * with it the service that creates its window.
+ */
+export function registerChatHub(chat: ChatWindow, unregisterCreation: End): End {
   let currentSessionId: string | undefined
   /** The page of the last session that began. */
   let sessionPage: WebContents | undefined
@@ -138,7 +141,11 @@ export function registerChatHub(chat: ChatWindow): End {
     'chat-message-deleted': (deletion) => tell('chat', 'chat-message-deleted', deletion),
   }
 
-  return listen(requests, messages)
+  const stopListening = listen(requests, messages)
+  return () => {
+    stopListening()
+    unregisterCreation()
+  }
 }
 
 function listen(requests: RequestHandlers, messages: MessageHandlers): End {

@@ -24,6 +24,8 @@ export class Runtime {
   readonly features = new Set<ExperimentalFeature>()
   readonly telemetry = new Backlog<RawTelemetryEvent>(maxWaitingTelemetry)
   readonly consentChanges = new Observable()
+  /** For developers' tools: every assembled event. */
+  readonly inspection = new Observable<{ kind: 'logs' | 'telemetry'; event: Fields }>()
   consent: TrackingConsent | undefined
 
   constructor(deployment: Deployment) {

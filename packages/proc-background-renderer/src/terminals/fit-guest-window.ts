@@ -2,6 +2,7 @@ import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { terminalFrameSize } from '@orvelle/lib-surfaces/terminal-frame.ts'
 import { screen, windows } from '../clients.ts'
 import type { PairWindow } from '../viewing/pair-window.ts'
+import { memberLogger } from './logger.ts'
 import { terminalPlacement } from './terminal-placement.ts'
 
 /** A smaller difference comes from rounding, and following it would make the window creep. */
@@ -39,9 +40,12 @@ export function guestWindowFitter(window: PairWindow, shown: Size): (terminal: S
     const { width: minWidth, height: minHeight } = placement.getMinSize()
     const { aspectRatio, aspectExemptSize } = placement.getAspect()
     await windows.setBoundsConstraints(bwId, { minWidth, minHeight })
-    // A window that grew past the screen's edge would hide the prompt.
-    if (!isSameSize || isOnTheWay)
+    if (isSameSize && !isOnTheWay) memberLogger.debug('Skipping setBounds - window already correct size')
+    else {
+      memberLogger.info('Received resize event. Adjusting window size.', { ...target, aspectRatio })
+      // A window that grew past the screen's edge would hide the prompt.
       await window.setBounds({ ...placement.constrainBounds({ ...bounds, ...target }), ...target })
+    }
     await windows.setAspectRatio(bwId, aspectRatio, aspectExemptSize)
   }
 }

@@ -36,6 +36,7 @@ export class GuestTerminal {
     this.#scope = scope
     this.#deps = deps
     this.#size = deps.size
+    logger.info('Setting initial terminal size', { ...deps.size, uid })
     scope.add(page.listen('input-data', (data) => host.send({ event: 'PAIRSHELL_USER_INPUT_EVENT', uid, data })))
     scope.add(page.listen('output-skipped', () => this.#requestSnapshot()))
     scope.add(page.listen('output-shown', (numbers) => host.send({ event: 'PAIRSHELL_SHOWN_EVENT', uid, ...numbers })))

@@ -4,7 +4,7 @@ import type { Peer } from '../peers/peer.ts'
 import type { OpenView } from '../viewing/surface-view.ts'
 import { guestWindowFitter } from './fit-guest-window.ts'
 import { GuestTerminal } from './guest-terminal.ts'
-import { logVerbose, memberLogger } from './logger.ts'
+import { logger, logVerbose, memberLogger } from './logger.ts'
 import { openTerminalWindow } from './terminal-window.ts'
 
 /** Differs from every real one, so the first size that the host tells always reaches the page. */
@@ -30,6 +30,7 @@ export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
     terminals.set(uid, terminal)
     scope.add(() => terminals.delete(uid))
     scope.on(window, 'done-moving', () => terminal.fitWindow())
+    logger.info('Pairshell client is ready to receive events', { uid })
     return { window, showsHints: true, getWorkArea: (bounds) => belowTitleBar(bounds, window.zoomFactor) }
   }
 

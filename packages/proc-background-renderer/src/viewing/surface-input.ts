@@ -25,6 +25,8 @@ import type { SurfaceView } from './surface-view.ts'
 import type { WindowModes } from './window-modes.ts'
 
 const logger = rootLogger.namespace('shared-window')
+/** A viewer causes ignored input at any rate. */
+const inputLogger = logger.oncePerSecond()
 const wholePicture = { x: 0, y: 0, width: 1, height: 1 }
 /** How far a hand moves the pointer during a click, as a fraction of the picture. */
 const shake = 0.02
@@ -72,7 +74,7 @@ export class SurfaceInput {
     this.#handle('onmousewheel', (input) => this.#onMouseWheel(input))
     this.#handle('onmouseenter', () => this.#notePointer())
     this.#handle('onmouseout', () => this.#onMouseOut())
-    this.#handle('onkeydown', (input) => this.#isControlling && this.#keys.press(input))
+    this.#handle('onkeydown', (input) => (this.#isControlling ? this.#keys.press(input) : this.#ignoreKey()))
     this.#handle('onkeyup', (input) => this.#isControlling && this.#keys.release(input))
 
     scope.on(window, 'focus', () => this.#inOrder(() => this.#onFocus(sharerRunsWindows)))
@@ -109,9 +111,10 @@ export class SurfaceInput {
   #onMouseDown(input: ButtonInput): void {
     const { position } = input
     this.#press = { position, menus: this.#view.menus ?? [] }
-    if (!this.#isPointedAt) return
+    if (!this.#isPointedAt) return inputLogger.debug('Ignoring mousedown. The pointer was over another window.')
     if (this.#isControlling) this.#pointer.press(this.#aim(input))
     else if (this.#surface.mode === WindowMode.DRAW && pointInRect(wholePicture, position)) this.#startStroke(position)
+    else inputLogger.debug('Ignoring mousedown. Remote control is disabled.')
   }
 
   #onMouseUp(input: ButtonInput): void {
@@ -129,7 +132,13 @@ export class SurfaceInput {
 
   #onMouseWheel(input: WheelInput): void {
     const { bounds } = this.#window
-    if (this.#isControlling && bounds) this.#pointer.wheel(this.#aim(input), this.#view.getWorkArea(bounds))
+    if (!this.#isControlling) inputLogger.debug('Ignoring mousewheel because remote control is disabled.')
+    else if (bounds) this.#pointer.wheel(this.#aim(input), this.#view.getWorkArea(bounds))
+  }
+
+  #ignoreKey(): void {
+    const reason = this.#surface.mode === WindowMode.DRAW ? 'window is in draw mode' : 'remote control is disabled'
+    inputLogger.debug(`Ignoring keystroke because ${reason}.`)
   }
 
   /** Turns a position on our screen into that on the sharer's, where a menu can lie elsewhere. */

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia'
 import { ref, watch } from 'vue'
+import { logger } from '../logger.ts'
 
 const fontSizeKey = 'messageFontSize'
 const autoSaveKey = 'chatAutoSaveEnabled'
@@ -11,6 +12,7 @@ export const usePreferences = defineStore('preferences', () => {
   const autoSaveEnabled = ref(localStorage.getItem(autoSaveKey) !== 'false')
 
   watch(fontSize, (size) => localStorage.setItem(fontSizeKey, size))
+  watch(fontSize, (size) => logger.info(`Font size updated to: ${size}`))
   watch(autoSaveEnabled, (isOn) => localStorage.setItem(autoSaveKey, String(isOn)))
 
   return { fontSize, autoSaveEnabled }

@@ -83,6 +83,7 @@ export const useSearch = defineStore('search', () => {
     currentIndex.value = index
     highlightedId.value = result.message.id
     conversation.scrollTo(result.message.id)
+    logger.info(`Found message at index ${conversation.messages.findIndex(({ id }) => id === result.message.id)}`)
     cancelHighlight?.()
     cancelHighlight = scope.after(highlightMs, () => (highlightedId.value = undefined))
   }

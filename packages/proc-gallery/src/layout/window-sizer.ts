@@ -23,6 +23,7 @@ export class SharingBoundsManager {
 
   constructor(window: OwnWindow) {
     this.#window = window
+    logger.info('New sharing bounds manager constructed')
   }
 
   async resize(size: Size, zoom: number): Promise<void> {
@@ -40,10 +41,11 @@ export class SharingBoundsManager {
   async enterFocusMode(zoom: number): Promise<void> {
     const { width, height } = zoomed(baseFocusModeSize, zoom)
     const bounds = await this.#window.getBounds()
+    logger.info('Might save current bounds.', { ...bounds })
     if (bounds.width > width || bounds.height > height) {
       this.#lastBounds = bounds
       logger.info('Saved current bounds.', { ...bounds })
-    }
+    } else logger.info('Not saving current bounds.', { ...bounds })
     await this.#window.setBoundsConstraints({ minWidth: width, maxWidth: width, minHeight: height, maxHeight: height })
     await this.#place({ ...bounds, width, height })
   }

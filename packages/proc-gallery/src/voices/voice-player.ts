@@ -54,6 +54,7 @@ export class VoicePlayer {
       return
     }
     for (const speakerDeviceId of [...uniq(compact([activeSpeakerId, preferredId])), defaultOutput]) {
+      this.#logger.debug('Setting local audio output', { speakerDeviceId })
       try {
         await this.#element.setSinkId(speakerDeviceId)
         this.#logger.info('Successfully set local audio output', { speakerDeviceId })
@@ -80,6 +81,7 @@ export class VoicePlayer {
     const overlap = this.#scope.child()
     try {
       await this.#scope.wait(this.#keepFormerStream(stream, overlap))
+      this.#logger.debug('Playing audio for remote user', { streamId: stream.id })
       this.#element.srcObject = stream
       await this.#scope.wait(withTimeout(this.#element.play(), playLimitMs))
       this.#logger.info('Successfully attached audio. Playing stream', { streamId: stream.id })
