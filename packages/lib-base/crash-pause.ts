@@ -1,9 +1,10 @@
 /** What has worked for this long has started well. */
 const soundLifeMs = 60_000
+const longestPauseMs = 60_000
 
 /**
- * How long to wait before a page or thread that has crashed is started again. The pause doubles while it crashes again
- * and again, so that it doesn't keep the machine busy.
+ * How long to wait before a page, a thread or a service that has crashed is started again. The pause doubles while it
+ * crashes again and again, so that it doesn't keep the machine busy.
  */
 export class CrashPause {
   readonly #firstPauseMs: number
@@ -18,6 +19,7 @@ export class CrashPause {
     const now = performance.now()
     const lifeMs = now - this.#crashedAt - this.#pauseMs
     this.#crashedAt = now
-    return (this.#pauseMs = lifeMs > soundLifeMs ? this.#firstPauseMs : 2 * this.#pauseMs)
+    const nextMs = lifeMs > soundLifeMs ? this.#firstPauseMs : 2 * this.#pauseMs
+    return (this.#pauseMs = Math.min(nextMs, longestPauseMs))
   }
 }

@@ -1,10 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
+import { CrashPause } from '@orvelle/lib-base/crash-pause.ts'
 import { log, logLinesOf } from './log.ts'
-
-const shortestPauseMs = 1000
-const longestPauseMs = 60_000
 
 /**
  * Starts a service and resolves once it is ready; from then on it is started again whenever it ends. It ends by itself
@@ -19,15 +17,13 @@ export async function runService(name: 'cloud' | 'conference', options: Record<s
     logLinesOf(service.stderr, console.error)
     return service
   }
-  /** What ends again and again, as with a full disk, starts ever more rarely. */
-  const keepRunning = (service: ReturnType<typeof start>, nextPauseMs = shortestPauseMs) => {
-    const startedAt = performance.now()
+  const pause = new CrashPause()
+  const keepRunning = (service: ReturnType<typeof start>) => {
     service.once('exit', (code, signal) => {
-      const hasLasted = performance.now() - startedAt > longestPauseMs
-      const pauseMs = hasLasted ? shortestPauseMs : nextPauseMs
+      const pauseMs = pause.afterCrash()
       const reason = signal ? `was killed by ${signal}` : `has ended with code ${code}`
       log(`The ${name} service ${reason}. It starts again in ${pauseMs / 1000} s.`)
-      setTimeout(() => keepRunning(start(), Math.min(2 * pauseMs, longestPauseMs)), pauseMs)
+      setTimeout(() => keepRunning(start()), pauseMs)
     })
   }
 
