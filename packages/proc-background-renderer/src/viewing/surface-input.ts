@@ -119,7 +119,8 @@ export class SurfaceInput {
 
   #onMouseUp(input: ButtonInput): void {
     this.#drawingId = undefined
-    this.#pointer.release(this.#aim(input))
+    const isIgnored = !this.#pointer.release(this.#aim(input)) && this.#surface.mode === WindowMode.VIEW
+    if (isIgnored) inputLogger.debug('Ignoring mouseup. Remote control is disabled.')
     this.#press = undefined
   }
 

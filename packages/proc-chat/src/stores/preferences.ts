@@ -11,8 +11,10 @@ export const usePreferences = defineStore('preferences', () => {
   const fontSize = ref(fontSizes.find((size) => size === localStorage.getItem(fontSizeKey)) ?? 'medium')
   const autoSaveEnabled = ref(localStorage.getItem(autoSaveKey) !== 'false')
 
-  watch(fontSize, (size) => localStorage.setItem(fontSizeKey, size))
-  watch(fontSize, (size) => logger.info(`Font size updated to: ${size}`))
+  watch(fontSize, (size) => {
+    localStorage.setItem(fontSizeKey, size)
+    logger.info(`Font size updated to: ${size}`)
+  })
   watch(autoSaveEnabled, (isOn) => localStorage.setItem(autoSaveKey, String(isOn)))
 
   return { fontSize, autoSaveEnabled }

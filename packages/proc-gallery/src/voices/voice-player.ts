@@ -83,6 +83,7 @@ export class VoicePlayer {
       await this.#scope.wait(this.#keepFormerStream(stream, overlap))
       this.#logger.debug('Playing audio for remote user', { streamId: stream.id })
       this.#element.srcObject = stream
+      this.#logger.debug('Starting playback', { streamId: stream.id })
       await this.#scope.wait(withTimeout(this.#element.play(), playLimitMs))
       this.#logger.info('Successfully attached audio. Playing stream', { streamId: stream.id })
       this.#playRetries = 0
