@@ -150,7 +150,8 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
     const onEstablished = async () => {
       connecting.end()
       if (signal.aborted) {
-        span.log(signal.reason.message) // A leave, not a failure.
+        // A leave, not a failure.
+        span.log(`Ended. Reason: ${AbortReason.CONNECTION_TERMINATED_WHILE_CONNECTING}`)
         span.finishSpan()
         await this.#closeLibraryConnection(connection)
         if (this.#connection === connection) this.#state = ConferenceConnectionState.INIT
