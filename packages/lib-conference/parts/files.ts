@@ -1,9 +1,8 @@
 import type { FileTransferChunk, FileTransferMetadata } from '@orvelle/lib-ipc/contracts/types/chat.ts'
+import { FileTransferConstants } from '@orvelle/lib-ipc/peer/file-transfer-constants.ts'
 import { DataChannelEvent } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
 import type { Messages } from './messages.ts'
-
-const chunkSize = 8192
 
 /** The attachments of the chat, which travel in pieces as messages between the members' applications. */
 export class Files {
@@ -32,7 +31,7 @@ export class Files {
       totalChunks,
       senderId: conference.myUserId(),
       senderName,
-      chunkSize,
+      chunkSize: FileTransferConstants.CHUNK_SIZE,
       messageId,
     })
   }

@@ -9,3 +9,8 @@ export const FileTransferConstants = {
   /** The maximum number of simultaneous transfers per sender. */
   MAX_CONCURRENT_TRANSFERS: 2,
 } as const
+
+const { CHUNK_SIZE, MAX_FILE_SIZE } = FileTransferConstants
+export const chunksOfLargestFile = Math.ceil(MAX_FILE_SIZE / CHUNK_SIZE)
+/** For the messages about files that are too large. */
+export const maxFileMegabytes = MAX_FILE_SIZE / 1024 ** 2

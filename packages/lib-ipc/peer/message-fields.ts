@@ -3,9 +3,7 @@ import { clamp } from 'es-toolkit/math/clamp'
 import * as v from 'valibot'
 import type { Drawing, DrawingPointUpdate } from '../contracts/types/drawings.ts'
 import { SurfaceType, type TerminalSize, type WindowData, WindowSubrole } from '../contracts/types/surfaces.ts'
-import { FileTransferConstants } from './file-transfer-constants.ts'
-
-const { CHUNK_SIZE, MAX_FILE_SIZE } = FileTransferConstants
+import { chunksOfLargestFile, FileTransferConstants } from './file-transfer-constants.ts'
 
 export const finite = v.pipe(v.number(), v.finite())
 export const integer = v.pipe(v.number(), v.safeInteger())
@@ -94,6 +92,6 @@ export const windowData: v.GenericSchema<unknown, WindowData> = v.object({
 export const fileDescription = {
   ...v.entriesFromList(['fileId', 'fileType', 'senderId', 'senderName', 'messageId'], shortText),
   fileName,
-  fileSize: between(0, MAX_FILE_SIZE),
-  totalChunks: between(0, MAX_FILE_SIZE / CHUNK_SIZE),
+  fileSize: between(0, FileTransferConstants.MAX_FILE_SIZE),
+  totalChunks: between(0, chunksOfLargestFile),
 }

@@ -6,12 +6,13 @@ import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ChatMessage, RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { chunksOfLargestFile } from '@orvelle/lib-ipc/peer/file-transfer-constants.ts'
 import type { FileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 
 const logger = rootLogger.namespace('chat-relay')
 const memberLogger = logger.oncePerSecond()
-/** The chunks of three files of the largest size. */
-const maxWaitingCount = 2000
+/** Three files of the largest size and more. */
+const maxWaitingCount = 3 * chunksOfLargestFile + 80
 const hubChannel = 'route-chat-message-to-window'
 
 type Hub = Pick<ChatHubClient<'background'>, 'ask' | 'on'>

@@ -1,6 +1,6 @@
 import { timedId } from '@orvelle/lib-base/text.ts'
 import type { FileTransferChunk } from '@orvelle/lib-ipc/contracts/types/chat.ts'
-import { FileTransferConstants } from '@orvelle/lib-ipc/peer/file-transfer-constants.ts'
+import { FileTransferConstants, maxFileMegabytes } from '@orvelle/lib-ipc/peer/file-transfer-constants.ts'
 import { delay, Semaphore } from 'es-toolkit'
 import { megabytes } from '../format/labels.ts'
 import { currentUser } from '../messages/message.ts'
@@ -26,7 +26,7 @@ export class FileSender {
   /** Waits for its turn while others are being sent. */
   async sendFile(file: File, messageId: string, onProgress: (percentage: number) => void): Promise<void> {
     if (file.size > MAX_FILE_SIZE) {
-      throw new Error(`File too large (${megabytes(file.size)} MB). Maximum file size is 5 MB.`)
+      throw new Error(`File too large (${megabytes(file.size)} MB). Maximum file size is ${maxFileMegabytes} MB.`)
     }
     await this.#places.acquire()
     try {

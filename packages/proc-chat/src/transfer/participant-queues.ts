@@ -1,9 +1,10 @@
 import type { Scope } from '@orvelle/lib-base/scope.ts'
+import { chunksOfLargestFile } from '@orvelle/lib-ipc/peer/file-transfer-constants.ts'
 import type { FileTransferMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { sumBy } from 'es-toolkit'
 
 /** Two whole files and more: what was sent before this page was up comes all at once. */
-export const maxMessages = 1400
+export const maxMessages = 2 * chunksOfLargestFile + 120
 
 export type Refusal = 'queue-full' | 'memory-full'
 
