@@ -31,8 +31,12 @@ const emojiShortcodes = new Map(table.split(',').map((entry) => entry.trim().spl
 export const parseEmojiShortcodes = (text: string): string =>
   text.replace(/:([\w+-]+):/g, (shortcode, name: string) => emojiShortcodes.get(name) ?? shortcode)
 
+/** As in "12:30" and "localhost:8080". */
+const numberBehindColon = /\w:\d+:?$/
+
 /** The shortcode at the end of the text, closed or still being typed. */
 export function trailingShortcode(text: string): { name: string; start: number } | undefined {
+  if (numberBehindColon.test(text)) return undefined
   const match = /:([\w+-]+):?$/.exec(text)
   return match ? { name: match[1]!, start: match.index } : undefined
 }

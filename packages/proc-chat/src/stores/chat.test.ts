@@ -280,6 +280,20 @@ test('a file is sent as it was when it was chosen, and one that cannot be read l
   expect(attachments.entries).toMatchObject([{ file: { name: 'changed.log' }, status: 'completed' }])
 })
 
+test('a file is chosen once, unless it was corrected, and each one that is too large is named', async () => {
+  await enter()
+  const [attachments, notices] = [useAttachments(), useNotices()]
+  for (const lastModified of [1, 1, 2]) attachments.choose({ ...file('a.txt'), lastModified })
+  expect(attachments.entries).toHaveLength(2)
+
+  const names = Array.from({ length: 8 }, (_, index) => `${index}.png`)
+  for (const name of names) attachments.choose({ ...file(name), size: 6_000_000 })
+  for (const name of names) {
+    expect(notices.box?.text).toBe(`File "${name}" is too large. Maximum size is 5MB.`)
+    notices.closeBox(true)
+  }
+})
+
 test('each transfer ends by itself, and the ended ones leave the composer without a newly chosen file', async () => {
   await enter()
   const attachments = useAttachments()

@@ -4,8 +4,6 @@ import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 
 const toastMs = 3000
-/** Peers can cause alerts, and must not keep the user clicking them away. */
-const maxWaitingAlerts = 5
 
 interface Box {
   id: symbol
@@ -23,7 +21,7 @@ export const useNotices = defineStore('notices', () => {
   let cancelToast: End | undefined
 
   function alert(text: string): void {
-    if (boxes.value.length >= maxWaitingAlerts || boxes.value.some((waiting) => waiting.text === text)) return
+    if (boxes.value.some((waiting) => waiting.text === text)) return
     boxes.value = [...boxes.value, { id: Symbol(), text }]
   }
 
