@@ -58,6 +58,17 @@ test('what is older than 30 days moves to the archive, and joins what is there',
   expect(files.texts.has(`${archive}/attachments/2026-06-11_f_a.png`)).toBe(true)
 })
 
+test('what a clock that was far ahead has sent to the archive comes back', async () => {
+  await storage.saveMessages([on('07-11', 'a'), on('07-12', 'b')])
+  files.texts.set(`${room}/attachments/2026-07-12_f_a.png`, '')
+  const before = [...files.texts]
+  for (const now of ['2027-07-12', today]) {
+    vi.setSystemTime(new Date(now))
+    await storage.archiveOldFiles()
+  }
+  expect([...files.texts].sort()).toEqual(before.sort())
+})
+
 test("a damaged old file doesn't hold up the archive", async () => {
   await storage.saveMessage(on('06-11', 'b'))
   files.texts.set(dayFile('06-10'), '{ damaged')

@@ -1,5 +1,5 @@
 import type { ChatFiles } from '@orvelle/lib-ipc/contracts/chat-files.ts'
-import { sumBy } from 'es-toolkit'
+import { negate, sumBy } from 'es-toolkit'
 import { logger } from '../logger.ts'
 import { type Message, quoteOf, withMessage } from '../messages/message.ts'
 import { DayFiles } from './day-files.ts'
@@ -94,12 +94,18 @@ export class ChatStorage {
     const cutoff = new Date()
     cutoff.setDate(cutoff.getDate() - retentionDays)
     const isOld = ({ day }: { day: string }) => day < dayOf(cutoff)
-    const room = this.roomPath
-    for (const { name } of (await this.#listDayFiles()).filter(isOld)) {
-      await this.#days.moveInto(`${room}/${name}`, `${room}/archive/${name}`)
-    }
-    for (const { name } of (await this.#listDated(`${room}/attachments`)).filter(isOld)) {
-      await this.#files.move(`${room}/attachments/${name}`, `${room}/archive/attachments/${name}`)
+    const [room, archive] = [this.roomPath, `${this.roomPath}/archive`]
+    // While this machine's clock was far ahead, files came into the archive that aren't old.
+    for (const [from, to, hasLeft] of [
+      [room, archive, isOld],
+      [archive, room, negate(isOld)],
+    ] as const) {
+      for (const { name } of (await this.#listDayFiles(from)).filter(hasLeft)) {
+        await this.#days.moveInto(`${from}/${name}`, `${to}/${name}`)
+      }
+      for (const { name } of (await this.#listDated(`${from}/attachments`)).filter(hasLeft)) {
+        await this.#files.move(`${from}/attachments/${name}`, `${to}/attachments/${name}`)
+      }
     }
   }
 
@@ -122,8 +128,8 @@ export class ChatStorage {
     return `${this.roomPath}/${day}_${this.#roomId}.json`
   }
 
-  async #listDayFiles() {
-    return (await this.#listDated(this.roomPath)).filter(({ name }) => name.endsWith('.json'))
+  async #listDayFiles(folder = this.roomPath) {
+    return (await this.#listDated(folder)).filter(({ name }) => name.endsWith('.json'))
   }
 
   /** The files whose names begin with a date, the oldest first. */
