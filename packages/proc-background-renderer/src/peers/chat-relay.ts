@@ -92,6 +92,7 @@ export class ChatRelay {
 const routedRecordOf = (message: FileTransferMessage, { jid, uid, name }: SessionUser): RoutedChatRecord => ({
   message: JSON.stringify(message),
   participantId: jid,
+  authorId: uid,
   messageId: timedId('file_transfer', '_'),
   currentUserId: uid,
   timestamp: new Date().toISOString(),

@@ -72,6 +72,13 @@ test('files of one name find their own places, whether they come before or after
   expect(withFile(withFile(take([], text), 2), 1)).toMatchObject(expected)
 })
 
+test('a text that is sent again after a new join keeps the file that came before it', () => {
+  const file = attachment('f', { filePath: '/f' })
+  const list = [messageWithFile([], file, { ...fromAnn, authorId: 'A' })!]
+  const again = record('m', announcing(attachment('f')), { participantId: 'ann2', authorId: 'A' })
+  expect(take(list, again)).toMatchObject([{ participantId: 'ann2', attachments: [{ filePath: '/f' }] }])
+})
+
 test("a file never gets into another member's message", () => {
   const file = attachment('f', { filePath: '/planted' })
   const fromEve = { ...fromAnn, senderId: 'eve' }

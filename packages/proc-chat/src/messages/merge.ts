@@ -61,7 +61,8 @@ function merged(message: Message, received: ReceivedText, sessionId: string): Me
     return message
   }
   // A file that somebody else has sent under this id doesn't belong to the message.
-  const known = (message.participantId ?? from) === from ? message.attachments : []
+  const isSender = (message.participantId ?? from) === from || (authorId && message.authorId === authorId)
+  const known = isSender ? message.attachments : []
   return {
     ...message,
     text: message.text.startsWith(genericFileText) && text.trim() ? text : message.text,
@@ -80,6 +81,7 @@ interface FileOrigin {
   messageId: string
   senderId: string
   senderName: string
+  authorId?: string
 }
 
 /**
@@ -89,7 +91,7 @@ interface FileOrigin {
 export function messageWithFile(
   messages: readonly Message[],
   file: MessageAttachment,
-  { messageId, senderId, senderName }: FileOrigin,
+  { messageId, senderId, senderName, authorId }: FileOrigin,
 ): Message | undefined {
   for (const id of [messageId, `${senderId}-${file.id}`].filter(Boolean)) {
     const listed = messages.find((message) => message.id === id)
@@ -103,6 +105,7 @@ export function messageWithFile(
       text: `${genericFileText} ${file.name}`,
       timestamp: now(),
       participantId: senderId,
+      authorId,
       isAwaitingText: true,
       attachments: [file],
       metadata: { source: 'file-transfer', isFileTransfer: true },

@@ -44,9 +44,8 @@ export interface ReceivedText extends Sender {
 export type Change = { id: string } & ({ kind: 'edit'; text: string } | { kind: 'deletion' })
 export type ReceivedChange = Sender & Change
 
-export interface ReceivedFilePart {
+export interface ReceivedFilePart extends Sender {
   kind: 'file'
-  from: string
   senderName: string
   payload: FileTransferMessage
 }
@@ -74,7 +73,7 @@ export function readRecord(input: unknown): Received | undefined {
 
   const json = parseJson(text)
   const payload = parseFileTransferMessage(json)
-  if (payload) return { kind: 'file', from, senderName: nickname || from, payload }
+  if (payload) return { kind: 'file', ...sender, senderName: nickname || from, payload }
   const wire = parseChatMessage(json)
   if (!wire && v.is(claimsKnownKind, json)) return undefined
   if (wire?.type === 'chat-edit') return { kind: 'edit', id: wire.originalMessageId, ...sender, text: wire.newText }

@@ -33,6 +33,8 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
   const notices = useNotices()
   /** The messages that their senders have deleted. Their files may still be on the way. */
   const deletedIds = new Set<string>()
+  /** The senders' accounts. */
+  const authors = new Map<string, string>()
   let bytesLeft = unaskedBytes
   let hasAsked = false
   let endAlertPause: End | undefined
@@ -44,7 +46,8 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
   })
   const queues = new ParticipantQueues(scope, memoryPerParticipant, (message, from) => reassembly.handle(message, from))
 
-  function take({ from, senderName, payload }: ReceivedFilePart): void {
+  function take({ from, authorId, senderName, payload }: ReceivedFilePart): void {
+    if (authorId) authors.set(from, authorId)
     const message = payload.event === 'FILE_TRANSFER_COMPLETE' ? payload : { ...payload, senderId: from, senderName }
     const refusal = queues.enqueueMessage(from, message)
     if (refusal) memberLogger.warn('Dropped a file message', { from, refusal })
@@ -52,11 +55,14 @@ export const useIncomingFiles = defineStore('incoming-files', () => {
   }
 
   async function attach(file: File, description: FileDescription): Promise<void> {
-    const { fileId: id, messageId } = description
+    const { fileId: id, messageId, senderId } = description
     if (deletedIds.has(messageId)) return
     const filePath = maySave(file) ? await save(file, id) : undefined
     const attachment = { id, name: file.name, size: file.size, type: file.type, filePath }
-    const message = messageWithFile(conversation.messages, attachment, description)
+    const message = messageWithFile(conversation.messages, attachment, {
+      ...description,
+      authorId: authors.get(senderId),
+    })
     if (!message) return memberLogger.warn("Dropped a file whose ids belong to others' messages", { id })
     conversation.scrollTo()
     await history.add({ ...message, sessionId: message.sessionId ?? identity.sessionId })
