@@ -1,14 +1,15 @@
 // @vitest-environment jsdom
 import { Scope } from '@orvelle/lib-base/scope.ts'
+import type { Terminal } from '@xterm/xterm'
 import { expect, test, vi } from 'vitest'
 import { runGuestScreen } from './guest-screen.ts'
 import { scaleToFit } from './scale-screen.ts'
 
 vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(null) // The emulator asks for one when it is loaded.
-const { Terminal } = await import('@xterm/xterm')
+const xterm = await import('@xterm/xterm')
 
 function startGuest(canType = true) {
-  const terminal = new Terminal()
+  const terminal = new xterm.Terminal()
   const typed: unknown[] = []
   const page = new EventTarget()
   runGuestScreen(new Scope(), {
@@ -57,6 +58,28 @@ test('a clear takes its turn behind output that is not parsed yet', async () => 
   notify('pty-data', 'snapshot')
   await parsed()
   expect([0, 1].map((row) => terminal.buffer.active.getLine(row)!.translateToString())).toEqual(['snap', 'shot'])
+})
+
+test.each([
+  ['colours and another character set', '\x1b[31;44m\x1b(0\x1b7'],
+  ['a scroll region', '\x1b[2;3r\x1b[?6h'],
+  ['a full-screen program', '\x1b7\x1b[?1049h\x1b[?1;1002;1004;1006;2004h\x1b[?7l\x1b[4h\x1b[?25lvi'],
+  ['the start of a title', '\x1b]0;vi'],
+])('after %s a clear leaves nothing but what has scrolled away', async (_case, state) => {
+  const stateOf = ({ modes, buffer: { active } }: Terminal) => {
+    const lines = Array.from({ length: 24 }, (_, row) => active.getLine(active.baseY + row)!)
+    const cells = lines.map((line) => [line.translateToString(true), line.getCell(0)!.getFgColor()])
+    return { modes, type: active.type, cells, cursor: [active.cursorX, active.cursorY] }
+  }
+  const [fresh, used] = [startGuest(), startGuest()]
+  used.notify('pty-data', `${'line\r\n'.repeat(100)}${state}`)
+  used.notify('clear-pty')
+  for (const { notify, parsed } of [fresh, used]) {
+    notify('pty-data', `q\x1b8${'next\r\n'.repeat(30)}`)
+    await parsed()
+  }
+  expect(stateOf(used.terminal)).toEqual(stateOf(fresh.terminal))
+  expect(used.terminal.buffer.normal.getLine(0)!.translateToString(true)).toBe('line')
 })
 
 test('a guest tells when the output before the question is on its screen', async () => {
