@@ -2,14 +2,13 @@ import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { FrameNumbers } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
 import type { TerminalSize } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import { debounce } from 'es-toolkit'
 import { logger } from './logger.ts'
 import { type Output, PacedOutput } from './paced-output.ts'
 import type { TerminalPage } from './terminal-window.ts'
 
 const snapshotIntervalMs = 5000
 /** The guests are too far behind when more characters wait for them. */
-const maxWaitingLength = 100_000
+const maxWaitingLength = 60_000
 /** Until the guests get a screen in place of the output that they have missed. */
 const catchUpMs = 200
 
@@ -34,7 +33,6 @@ export class HostedTerminal {
   readonly #output: PacedOutput
   /** Whether the guests get no output until the next snapshot, as there was too much of it. */
   #isFlooded = false
-  readonly #onRest: () => void
   #snapshots: 'allowed' | 'resting' | 'due' = 'allowed'
 
   constructor(scope: Scope, deps: HostedTerminalDeps) {
@@ -42,9 +40,6 @@ export class HostedTerminal {
     this.#deps = deps
     this.uid = deps.uid
     this.#output = new PacedOutput(scope, deps)
-    // The screen is what matters once the output pauses, and it replaces what still waits.
-    const showScreen = () => this.#output.waitingLength > 0 && deps.page.send('take-snapshot')
-    this.#onRest = debounce(showScreen, catchUpMs, { signal: scope.signal })
     scope.add(deps.page.listen('pty-data', (data) => this.#publish({ data, iframe: false, size: this.size })))
     scope.add(deps.page.listen('iframe-data', (snapshot) => this.#publish({ ...snapshot, iframe: true })))
     scope.add(deps.page.listen('window-resized', (size) => (this.size = size)))
@@ -100,14 +95,13 @@ export class HostedTerminal {
       this.#catchUp()
     }
     if (!this.#isFlooded) this.#output.add(output)
-    if (!output.iframe) this.#onRest()
   }
 
-  /** Of a flood the guests see one screen after the other, as fast as their links carry them. */
+  /** The next screen is taken when the guests have shown the last, so none of them is ever further behind than that. */
   #catchUp(): void {
     this.#scope.after(catchUpMs, () => {
       if (!this.#isFlooded) return
-      if (this.#output.waitingLength > 0) this.#catchUp()
+      if (this.#output.isShowingScreen) this.#catchUp()
       else this.#deps.page.send('take-snapshot')
     })
   }

@@ -1,28 +1,22 @@
 // @vitest-environment jsdom
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TerminalLinks } from '../testing/terminal-links.ts'
 import { PacedOutput } from './paced-output.ts'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 
-/** Sends for twenty seconds as much as the links take. Each has a delay, and a rate in characters per second. */
-async function sendOver(links: Record<string, { delayMs: number; perSecond: number }>) {
-  const freeAt = new Map<string, number>()
-  const queues: number[] = []
+/** Sends for twenty seconds as much as the links take. */
+async function sendOver(guests: ConstructorParameters<typeof TerminalLinks>[0]) {
+  const links = new TerminalLinks(guests, (guest, frame) => void (frame.asks && output.onShown(guest, frame)))
   let sent = ''
   const output = new PacedOutput(new Scope(), {
     uid: 't',
-    guests: () => Object.keys(links),
+    guests: links.guests,
     broadcast(frame) {
       sent += frame.data
-      for (const [guest, { delayMs, perSecond }] of Object.entries(links)) {
-        const now = performance.now()
-        const end = Math.max(now, freeAt.get(guest) ?? 0) + (1000 * frame.data.length) / perSecond
-        freeAt.set(guest, end)
-        queues.push(end - now)
-        if (frame.asks && perSecond > 0) setTimeout(() => output.onShown(guest, frame), end - now + delayMs)
-      }
+      links.broadcast(frame)
     },
   })
   let given = ''
@@ -35,21 +29,21 @@ async function sendOver(links: Record<string, { delayMs: number; perSecond: numb
     await vi.advanceTimersByTimeAsync(10)
   }
   expect(given.startsWith(sent)).toBe(true)
-  return { perSecond: sent.length / 20, queueMs: Math.max(...queues.slice(queues.length / 2)) }
+  return { perSecond: sent.length / 20, queueMs: Math.max(...links.queues.slice(links.queues.length / 2)) }
 }
 
 test.each([
-  ['a fast one', { ann: { delayMs: 20, perSecond: 10_000_000 } }, 2_000_000, 40],
+  ['a fast one', { ann: { delayMs: 20, bytesPerSecond: 10_000_000 } }, 2_000_000, 40],
   [
     'a distant one beside a fast one',
-    { ann: { delayMs: 5, perSecond: 1e7 }, bob: { delayMs: 150, perSecond: 1e7 } },
+    { ann: { delayMs: 5, bytesPerSecond: 1e7 }, bob: { delayMs: 150, bytesPerSecond: 1e7 } },
     5e5,
     40,
   ],
-  ['a narrow one', { ann: { delayMs: 30, perSecond: 500_000 } }, 200_000, 150],
+  ['a narrow one', { ann: { delayMs: 30, bytesPerSecond: 500_000 } }, 200_000, 150],
   [
     'one that has stopped',
-    { ann: { delayMs: 5, perSecond: 1e7 }, bob: { delayMs: 0, perSecond: 0 } },
+    { ann: { delayMs: 5, bytesPerSecond: 1e7 }, bob: { delayMs: 0, bytesPerSecond: 0 } },
     50_000,
     Infinity,
   ],
