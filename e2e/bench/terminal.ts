@@ -1,17 +1,25 @@
+import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type Figure, medianTime } from '@orvelle/shell/bench/figure.ts'
-import { launchTeam } from '../fixtures/meeting/team.ts'
+import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
+import { startDistantServer } from '../fixtures/conference/start-distant-server.ts'
+import { gatherTeam, launchTeam } from '../fixtures/meeting/team.ts'
 import { TerminalWindow } from '../fixtures/meeting/terminal-window.ts'
+import { launchOffice } from '../fixtures/office.ts'
 import { until } from '../patience.ts'
+import { portsOf } from './ports-of.ts'
 
 const keyCount = 41
 const floodCount = 5
 const lineCount = 200_000
 /** A new guest asks for snapshots at first, and the host answers the last request after this time. */
 const settleMs = 8000
+const watchedMs = 20_000
+const livelyGrid = { cols: 178, rows: 48 }
+
+export const benchTerminal = async (): Promise<Figure[]> => [...(await benchShell()), ...(await benchLivelyScreen())]
 
 /** A guest's terminal in one instance against the host's own window in another. */
-export async function benchTerminal(): Promise<Figure[]> {
+async function benchShell(): Promise<Figure[]> {
   const { office, members, room } = await launchTeam(['Ann', 'Bob'], {
     env: { SHELL: '/bin/sh' },
     settings: { allowRemoteControlOnLaunch: true, allowRemoteControlOfReceivedWindowsOnLaunch: true },
@@ -52,6 +60,61 @@ export async function benchTerminal(): Promise<Figure[]> {
       medianTime('200,000 lines until the guest has caught up', floods, ownFloods),
     ]
   })
+}
+
+/** How far guests are behind a program that draws a large screen each second. The baseline is the host's own window. */
+async function benchLivelyScreen(): Promise<Figure[]> {
+  const office = await launchOffice({ hasConference: true })
+  const server = await startDistantServer(office)
+  try {
+    return await office.during(async () => {
+      const options = { env: { SHELL: '/bin/sh' }, displaySize: '1920x1080' }
+      const { members, room } = await gatherTeam(office, ['Ann', 'Bob', 'Carl'] as const, options)
+      const [ann, bob, carl] = members
+      await Promise.all(members.map((member) => member.join(room)))
+      await ann.meets(bob, carl)
+      await ann.person.do(() => services.session.createPairshell())
+      const [host, bobs, carls] = await Promise.all([
+        TerminalWindow.find(ann),
+        TerminalWindow.find(bob),
+        TerminalWindow.find(carl),
+      ])
+      await host.growTo(livelyGrid)
+      await host.type(`${process.execPath} ${path.join(import.meta.dirname, '../fixtures/lively-screen.ts')}\n`)
+      const measure = async () => {
+        await sleep(settleMs)
+        return Promise.all([watchLag(host), watchLag(bobs)])
+      }
+
+      server.send({ ports: portsOf(bob), bitsPerSecond: 500_000 })
+      const [own, narrow] = await measure()
+      // An application of an earlier version doesn't answer either.
+      await carls.page.evaluate(() => void (emulator!.write = () => {}))
+      const [ownLater, besideSilent] = await measure()
+      return [
+        figure('lively screen over 500 kbit/s, at most behind', narrow, 'ms', own),
+        figure('the same beside a guest who never answers', besideSilent, 'ms', ownLater),
+      ]
+    })
+  } finally {
+    server.kill()
+  }
+}
+
+/** The longest time for which the window still had an earlier last line than the program had printed. */
+function watchLag({ page }: TerminalWindow): Promise<number> {
+  return page.evaluate(async (watchedMs) => {
+    const startedAt = Date.now()
+    let [printedAt, longest] = [startedAt, 0]
+    while (Date.now() < startedAt + watchedMs) {
+      const { rows, buffer } = emulator!
+      const lastLine = buffer.active.getLine(buffer.active.baseY + rows - 1)!.translateToString()
+      printedAt = Number(/at (\d+)/.exec(lastLine)?.[1] ?? printedAt)
+      longest = Math.max(longest, Date.now() - printedAt - 1000)
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    }
+    return longest
+  }, watchedMs)
 }
 
 async function timeEcho(window: TerminalWindow): Promise<number> {

@@ -1,11 +1,9 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
-import { attempt } from 'es-toolkit'
 import { showClockPage, watchClockPage } from '../fixtures/capture/clock-page.ts'
 import type { NarrowLink } from '../fixtures/conference/distant-server.ts'
 import { shareWindows, startEventLog } from '../fixtures/meeting/desktop.ts'
@@ -13,6 +11,7 @@ import type { Member } from '../fixtures/meeting/member.ts'
 import { PairWindow } from '../fixtures/meeting/pair-window.ts'
 import { gatherTeam } from '../fixtures/meeting/team.ts'
 import { launchOffice, type Office } from '../fixtures/office.ts'
+import { portsOf } from './ports-of.ts'
 
 const settleMs = 10_000
 const measuredMs = 20_000
@@ -91,18 +90,4 @@ async function voiceDelays(listener: Member, speaker: Member): Promise<number[]>
     const delayMs = (heard.find((time) => time >= saidAt) ?? Infinity) - saidAt
     return delayMs < latestVoiceMs ? delayMs : Infinity
   })
-}
-
-function portsOf({ application }: Member): string[] {
-  const descriptors = application.processes().flatMap((line) => {
-    const folder = `/proc/${Number.parseInt(line)}/fd`
-    return readdirSync(folder).map((name) => attempt(() => readlinkSync(`${folder}/${name}`))[1])
-  })
-  return ['udp', 'tcp'].flatMap((protocol) =>
-    readFileSync(`/proc/net/${protocol}`, 'utf8')
-      .split('\n')
-      .map((line) => line.trim().split(/\s+/))
-      .filter((fields) => descriptors.includes(`socket:[${fields[9]}]`))
-      .map(([, address]) => `${protocol}:${Number.parseInt(address!.split(':')[1]!, 16)}`),
-  )
 }
