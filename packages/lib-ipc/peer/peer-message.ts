@@ -116,6 +116,8 @@ const catalogue = v.variant('event', [
     sequenceNumber: integer,
     /** Whether each guest is to tell when it has shown this. */
     asks: v.optional(v.boolean()),
+    /** Whether the next frame goes on with the same snapshot, which is then shown as a whole. */
+    continues: v.optional(v.boolean()),
   }),
   kind('PAIRSHELL_SHOWN_EVENT', { uid: shortText, generation: integer, sequenceNumber: integer }),
   kind('PAIRSHELL_USER_INPUT_EVENT', { uid: shortText, data: v.string() }),

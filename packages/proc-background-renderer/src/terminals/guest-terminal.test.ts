@@ -53,6 +53,17 @@ test.each([
   expect(sent).toEqual([])
 })
 
+test('a snapshot that comes in parts is shown as a whole, and one that begins anew takes its place', () => {
+  const { shown, receive } = openTerminal()
+  receive(1, 0, { iframe: true, data: 'old', continues: true })
+  receive(2, 0, { iframe: true, data: 'first ', continues: true, asks: true })
+  receive(2, 1, { data: 'second ', continues: true })
+  expect(shown.splice(0)).toEqual(['tell-when-shown'])
+  receive(2, 2, { data: 'third' })
+  receive(2, 3, { data: 'output' })
+  expect(shown).toEqual(['clear-pty', 'first second third', 'output'])
+})
+
 test('a request leaves after one second although frames keep going missing, and not after the close', async () => {
   const { scope, sent, receive } = openTerminal()
   for (let count = 0; count < 5; count++) {

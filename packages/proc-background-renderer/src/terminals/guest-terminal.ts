@@ -9,6 +9,8 @@ import { logger, logVerbose, memberLogger } from './logger.ts'
 import type { TerminalPage } from './terminal-window.ts'
 
 const snapshotRequestDelayMs = 1000
+/** In characters. The largest screens take less, and a member must not fill this machine's memory. */
+const longestSnapshot = 1_000_000
 
 type Frame = PeerMessage<'PAIRSHELL_PTY_EVENT'>
 
@@ -30,6 +32,8 @@ export class GuestTerminal {
   #size: TerminalSize
   #accepted: FrameNumbers = { generation: 0, sequenceNumber: 0 }
   #isRequestPending = false
+  /** What has come of a snapshot that isn't complete. */
+  #snapshot?: string
 
   constructor(scope: Scope, deps: GuestTerminalDeps) {
     const { uid, page, host } = deps
@@ -66,17 +70,30 @@ export class GuestTerminal {
     logger.errorIfFails("Failed to fit a terminal's window", fitting)
   }
 
-  #render({ uid, data, iframe, generation, sequenceNumber, asks }: Frame): void {
-    const { page } = this.#deps
+  #render(frame: Frame): void {
+    const { uid, data, iframe, generation, sequenceNumber, asks } = frame
     const numbers = { generation, sequenceNumber }
     if (iframe) memberLogger.info('Receive iFrame Data', { length: data.length, uid, ...numbers })
     else logVerbose('Received PTY data', { length: data.length, uid, ...numbers })
 
     if (iframe || follows(numbers, this.#accepted)) this.#accepted = numbers
     else this.#onMissed(numbers)
-    if (iframe && data) page.send('clear-pty')
-    page.send('pty-data', data)
-    if (asks) page.send('tell-when-shown', numbers)
+    this.#show(frame)
+    if (asks) this.#deps.page.send('tell-when-shown', numbers)
+  }
+
+  /** Until a snapshot is complete, the user sees the screen before it. */
+  #show({ data, iframe, continues }: Frame): void {
+    const { page } = this.#deps
+    if (iframe) this.#snapshot = ''
+    const text = (this.#snapshot ?? '') + data
+    if (continues && text.length < longestSnapshot) {
+      this.#snapshot = text
+      return
+    }
+    if (this.#snapshot !== undefined && text) page.send('clear-pty')
+    page.send('pty-data', text)
+    this.#snapshot = undefined
   }
 
   #onMissed(remote: FrameNumbers): void {

@@ -143,7 +143,15 @@ export class PacedOutput {
       const pauseMs = (1000 * this.#sentBytes) / leastBytesPerSecond
       this.#cancelPause = this.#scope.after(pauseMs, () => this.#onPauseOver())
     }
-    broadcast({ event: 'PAIRSHELL_PTY_EVENT', uid, ...numbers, ...output, ...(asks && { asks }) })
+    const continues = this.#screenLength > 0
+    broadcast({
+      event: 'PAIRSHELL_PTY_EVENT',
+      uid,
+      ...numbers,
+      ...output,
+      ...(asks && { asks }),
+      ...(continues && { continues }),
+    })
   }
 
   #ask(numbers: FrameNumbers, endsScreen: boolean): void {
