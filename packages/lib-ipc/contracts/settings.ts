@@ -39,8 +39,8 @@ export const settings = service('settings', {
   joinOrvelle: call<(request: OrvelleJoinRequest) => Promise<void>>(),
   incrementUserSessions: call<() => Promise<void>>(),
   showSheet: call<(name: SheetName) => Promise<void>>(),
-  /** Whether every address was invited; the Main Menu shows a failure itself. */
-  inviteUsersWithEmail: call<(invitation: { emails: string[]; inviteSource: string }) => Promise<boolean>>(),
+  /** The addresses that could not be invited; the Main Menu shows why. */
+  inviteUsersWithEmail: call<(invitation: { emails: string[]; inviteSource: string }) => Promise<string[]>>(),
   showFeedbackBanner: call<() => Promise<void>>(),
   hideFeedbackBanner: call<() => Promise<void>>(),
   onInviteYourTeamComplete: call<() => Promise<void>>(),

@@ -9,14 +9,19 @@ vi.mock('@orvelle/lib-ipc/contracts/settings.ts', () => ({
   settingsClient: () => ({ inviteUsersWithEmail, onInviteYourTeamComplete: () => new Promise(() => {}) }),
 }))
 
-test('Send can be repeated after a failure, but not while the dialog is closing', async () => {
-  inviteUsersWithEmail.mockResolvedValueOnce(false).mockResolvedValue(true)
+test('Send can be repeated for those who were not invited, but not while the dialog is closing', async () => {
+  inviteUsersWithEmail.mockResolvedValueOnce(['carol@example.com']).mockResolvedValue([])
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const dialog = mount(App, { global: { stubs: ['Titlebar'] } })
-  await dialog.get('input').setValue('bob@example.com')
+  const [first, second] = dialog.findAll('input')
+  await first!.setValue('bob@example.com')
+  await second!.setValue('carol@example.com ')
   for (let click = 0; click < 3; click++) {
     await dialog.get(`#${IYT_SEND_EMAILS_BUTTON_ID}`).trigger('click')
     await flushPromises()
   }
-  expect(inviteUsersWithEmail).toHaveBeenCalledTimes(2)
+  expect(inviteUsersWithEmail.mock.calls.map(([{ emails }]) => emails)).toEqual([
+    ['bob@example.com', 'carol@example.com'],
+    ['carol@example.com'],
+  ])
 })

@@ -62,21 +62,27 @@ export const useCollaborators = defineStore('collaborators', {
         this.setFriends(this.friends.map((friend) => (friend.uid === uid ? { ...friend, fav } : friend)))
     },
 
-    /** Resolves with whether every address was invited. */
-    async inviteUsersWithEmail({ emails, inviteSource }: { emails: string[]; inviteSource: string }): Promise<boolean> {
+    /** Resolves with the addresses that could not be invited. */
+    async inviteUsersWithEmail({
+      emails,
+      inviteSource,
+    }: {
+      emails: string[]
+      inviteSource: string
+    }): Promise<string[]> {
       const user = useAccount().userProfile
-      if (!user) return false
-      try {
-        await Promise.all(emails.map((email) => cloud().inviteUserWithEmail(user, email)))
-      } catch (error) {
-        reportError(`${ErrorCode.INVITE_USER_VIA_EMAIL_FAILED}: Could not invite user`, error)
-        showErrorBox('Could not invite user', messageOf(error))
-        return false
+      if (!user) return emails
+      const outcomes = await Promise.allSettled(emails.map((email) => cloud().inviteUserWithEmail(user, email)))
+      const failure = outcomes.find((outcome) => outcome.status === 'rejected')
+      if (failure) {
+        reportError(`${ErrorCode.INVITE_USER_VIA_EMAIL_FAILED}: Could not invite user`, failure.reason)
+        showErrorBox('Could not invite user', messageOf(failure.reason))
+        return emails.filter((_, index) => outcomes[index]!.status === 'rejected')
       }
       tellAnalytics((analytics) =>
         analytics.track('invite-user-with-email', { inviteSource, numInvites: emails.length }),
       )
-      return true
+      return []
     },
   },
 })
