@@ -44,7 +44,7 @@ interface Stay {
   orvelleId: string
   scope: Scope
   closing: Promise<void>
-  /** Whether a lost call is being entered again. Until that has worked, the Main Menu stays in front. */
+  /** Whether a lost call is being entered again. Until that has worked, the Main Menu stays in front. An open dialog stays. */
   isReturn: boolean
 }
 
@@ -201,7 +201,7 @@ export class SessionWindows {
   }
 
   async #open(stay: Stay, { userProfile, ...request }: SessionStart, span: TraceSpan): Promise<void> {
-    const { session, sessionWindow, overlays, displayFollowing } = this.#deps
+    const { session, sessionWindow, overlays, dialogs, displayFollowing } = this.#deps
     const { scope } = stay
     const displaySpan = span.startSpan(TraceStep.UPDATE_SCREEN_BOUNDS)
     await scope.wait(displayFollowing.updateScreenBoundsAccordingToSettingsWindow())
@@ -212,7 +212,10 @@ export class SessionWindows {
     windowSpan.finishSpan()
     scope.add(ownTransport().whenGone(wcId, () => this.#onCrash(scope, request.orvelle.name)))
 
-    if (!stay.isReturn) this.#replaceMainMenu(scope)
+    if (!stay.isReturn) {
+      void dialogs.closeDialogs()
+      this.#replaceMainMenu(scope)
+    }
     galleryClient()
       .connectToOrvelle({ ...request, localUser: userProfile })
       .then(() => {
@@ -234,8 +237,7 @@ export class SessionWindows {
   }
 
   #replaceMainMenu(stay: Scope): void {
-    const { sessionWindow, mainMenu, dialogs } = this.#deps
-    void dialogs.closeDialogs()
+    const { sessionWindow, mainMenu } = this.#deps
     void mainMenu.hide()
     stay.after(showDelayMs, () => void sessionWindow.show())
   }

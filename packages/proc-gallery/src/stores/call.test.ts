@@ -130,12 +130,16 @@ test('a slow leave runs once, and reports repeated requests and its slowness', a
   expect(frontend.closeSharingWindow).toHaveBeenCalledOnce()
 })
 
-test('a lost connection ends the chat, the tutorial and the window, and no leave follows', async () => {
-  appear()
+test.each([
+  ['a lost connection', appear, 1],
+  ['a failed try to return, which spares the open dialog', () => {}, 0],
+])('%s ends the chat, the tutorial and the window, and no leave follows', async (_, begin, closedDialogs) => {
+  begin()
   useCall().interrupted()
   await useCall().leave()
   expect(chatHub.send.mock.calls).toEqual([['session-ended']])
   expect(frontend.closeOnboardingGame).toHaveBeenCalledOnce()
+  expect(frontend.closeDialog).toHaveBeenCalledTimes(closedDialogs)
   expect(frontend.closeSharingWindow).toHaveBeenCalledOnce()
   expect(session.leaveSession).not.toHaveBeenCalled()
   expect(mainMenu.showFeedbackBanner).not.toHaveBeenCalled()
