@@ -116,6 +116,13 @@ test('a call that shows up only after the caller has gone to a room is cancelled
   expect(cloud().callUser).toHaveBeenCalledTimes(2)
 })
 
+test('a call that rings brings the window to the front once, whatever the next records of presence say', async () => {
+  const ringing = call('bob', { ann: { status: 'pending' } })
+  for (let record = 0; record < 3; record++) await useCalls().onIncomingCallsUpdated(ringing)
+  await useCalls().onIncomingCallsUpdated([])
+  expect(ownWindow.moveTop).toHaveBeenCalledOnce()
+})
+
 test('without a word from the cloud, a call rings hardly longer than it may', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

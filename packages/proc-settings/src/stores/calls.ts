@@ -123,8 +123,9 @@ export const useCalls = defineStore('calls', {
       clearTimeout(ringTimer)
       const ringMs = Math.max(0, ...waiting.map(({ call }) => call.expiresAt - call.createdAt))
       ringTimer = window.setTimeout(() => (ringing.incomingCalls = []), ringMs + ringGraceMs)
+      if (!waiting.some((entry) => isPending(entry) && !known.has(entry.id))) return
       // During a session the window is hidden, and raising it doesn't show it.
-      if (waiting.some((entry) => isPending(entry) && !known.has(entry.id))) await useNavigation().showWindow()
+      await useNavigation().showWindow()
       await ownWindow.moveTop(true)
     },
   },
