@@ -118,6 +118,27 @@ test('an invite starts no call when the user has closed the sheet before it took
   expect(join).not.toHaveBeenCalled()
 })
 
+test.each([
+  [null, 1],
+  ['call', 0],
+])(
+  'an invite to which the user agrees in the room %s, after a question outside of any, starts %d calls',
+  async (room, joins) => {
+    vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue(null)
+    vi.mocked(cloud().findInvitedOrvelle).mockResolvedValue('cellar')
+    vi.mocked(collection().realOrvelles).mockResolvedValue([])
+    vi.mocked(collection().orvelles).mockResolvedValue([])
+    vi.mocked(cloud().applyOrvelleInvite).mockResolvedValue({ orvelle: makeRoom('cellar') })
+    vi.mocked(desktop.showMessageBox).mockImplementation(async () => {
+      vi.mocked(sessionApi().getActiveOrvelleId).mockResolvedValue(room)
+      return { response: 0, checkboxChecked: false }
+    })
+    const join = vi.spyOn(useJoin(), 'joinOrvelleNext')
+    await useLinks().handleAppURL({ url: invite })
+    expect(join).toHaveBeenCalledTimes(joins)
+  },
+)
+
 test('copying fails when no link could be made', async () => {
   useAccount().userProfile = null
   await expect(useLinks().generateAndCopyInviteLink(makeRoom('kitchen'))).rejects.toThrow('Not copied to clipboard')

@@ -24,7 +24,7 @@ interface InviteOptions {
   suppressAutoJoin?: boolean
   fromSlack?: boolean
   /** Whether the user still wants to join when the invite has taken effect. */
-  isWanted?(): boolean
+  isWanted?(): boolean | Promise<boolean>
 }
 
 /** Lets the user see the new room in the list before the session window takes over. */
@@ -109,6 +109,8 @@ export const useLinks = defineStore('links', {
     async joinOrvelleViaInviteURL(link: AppLink & { urlType: 'invite'; isValid: true }, suppressAutoJoin = false) {
       const { name, inviteId, isSlackLink = false } = link
       logger.info('Joining Orvelle via invite URL', { isSlackLink })
+      const session = useSession()
+      const wasInSession = (await session.findActiveOrvelle()) !== null
       if (!(await agreesToJoin(name, inviteId, !suppressAutoJoin))) {
         return logger.info('User does not want to join the Orvelle. Ignoring invite URL.')
       }
@@ -116,7 +118,13 @@ export const useLinks = defineStore('links', {
       if (!isListed || isSlackLink) {
         await collection().addPlaceholder(inviteId, name, isSlackLink ? 'invited-to-slack' : 'invited')
       }
-      const orvelle = await this.joinOrvelleViaInviteId(inviteId, { suppressAutoJoin, fromSlack: isSlackLink })
+      // Nobody has agreed to leave a call that was accepted only after the question.
+      const isWanted = async () => wasInSession || (await session.findActiveOrvelle()) === null
+      const orvelle = await this.joinOrvelleViaInviteId(inviteId, {
+        suppressAutoJoin,
+        fromSlack: isSlackLink,
+        isWanted,
+      })
       if (orvelle) useNavigation().scrollToOrvelle = orvelle
     },
 
@@ -126,7 +134,7 @@ export const useLinks = defineStore('links', {
     ): Promise<OrvelleRecord | null> {
       const orvelle = await applyInvite(inviteId)
       if (!orvelle) return null
-      if (suppressAutoJoin || !isWanted()) {
+      if (suppressAutoJoin || !(await isWanted())) {
         logger.info('Joining Orvelle via invite ID, but not joining immediately', { inviteId })
         const navigation = useNavigation()
         if (!navigation.isFillingIn) await navigation.gotoUserView()
