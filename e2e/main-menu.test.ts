@@ -241,10 +241,17 @@ test('two people meet through a link, become collaborators and call each other',
   await ann.clickIn(ann.collaborator('Bob'), 'Rejoin Call')
   await ann.isInSessionWith('Bob')
 
-  // From the call Ann switches to her room, after a question.
-  await ann.person.do(() => services.frontend.goToMainMenuFromSharing())
-  await ann.shows('Return to active Orvelle')
-  await ann.input.click(ann.room("Ann's Kitchen"))
+  // From the call Ann switches to her room, after a question. Without an answer, it goes when she returns to the call.
+  const askToSwitch = async () => {
+    await ann.person.do(() => services.frontend.goToMainMenuFromSharing())
+    await ann.shows('Return to active Orvelle')
+    await ann.input.click(ann.room("Ann's Kitchen"))
+    await ann.shows('Join another Orvelle?')
+  }
+  await askToSwitch()
+  await ann.person.do(() => services.frontend.goBackToActiveSession())
+  await ann.mainMenu.getByText('Join another Orvelle?').waitFor({ state: 'detached' })
+  await askToSwitch()
   await ann.click('Yes')
   await bob.room("Ann's Kitchen").getByRole('img', { name: 'Ann' }).waitFor({ state: 'attached' })
   await ann.leaveSession()

@@ -30,6 +30,8 @@ export const settings = service('settings', {
   gotoWaitingForEmailSignUp: call<() => Promise<void>>(),
   createOrvelle: call<(options: CreateOrvelleOptions) => Promise<OrvelleRecord | undefined>>(),
   sharingFinished: call<() => Promise<void>>(),
+  /** The window has gone out of sight. */
+  onHidden: call<() => Promise<void>>(),
   /** Marks the room of a lost call that is to come back, or none. */
   showReturnTo: call<(orvelleId: string | null) => Promise<void>>(),
   handleAppURL: call<(link: { url: string; suppressAutoJoin?: boolean }) => Promise<void>>(),

@@ -79,7 +79,10 @@ export class MainMenuWindow {
   }
 
   async hide(): Promise<void> {
-    if (this.#ids) await windows.fadeOut(this.#ids.bwId)
+    if (!this.#ids) return
+    await windows.fadeOut(this.#ids.bwId)
+    const { settings } = this
+    if (settings) await logger.warnIfFails('Failed to tell the Main Menu that it is hidden', () => settings.onHidden())
   }
 
   async openJoinOrvelleSheet(): Promise<void> {

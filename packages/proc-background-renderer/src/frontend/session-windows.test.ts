@@ -18,6 +18,7 @@ const pages = vi.hoisted(() => ({
   didForcedUpdateOccur: vi.fn(async () => false),
   gotoUserView: vi.fn(async () => {}),
   sharingFinished: vi.fn(async () => {}),
+  onHidden: vi.fn(async () => {}),
 }))
 vi.mock('@orvelle/lib-ipc/contracts/gallery.ts', () => ({ galleryClient: () => pages }))
 vi.mock('@orvelle/lib-ipc/contracts/settings.ts', () => ({ settingsClient: () => pages }))
@@ -98,9 +99,10 @@ test('while a lost room is awaited, a request for it only hurries its return, an
 })
 
 test.each([true, false])(
-  'a lost call returns behind the Main Menu, in whose place it comes if it works: %s',
+  'a lost call returns behind the Main Menu and the open dialog, and takes the place of the first if it works: %s',
   async (works) => {
-    const { sessionWindows, mainMenu } = frontend
+    const { sessionWindows, mainMenu, dialogs } = frontend
+    const dialog = await dialogs.open('email-invite-dialog')
     const hide = vi.spyOn(mainMenu, 'hide')
     const join = Promise.withResolvers<void>()
     pages.connectToOrvelle.mockReturnValue(join.promise)
@@ -108,7 +110,7 @@ test.each([true, false])(
     await sessionWindows.tryToReturn(startOf('kitchen'))
     expect([sessionWindows.getActiveOrvelleId(), kinds(), hide.mock.calls.length]).toEqual([
       null,
-      ['gallery', 'settings'],
+      ['email-invite-dialog', 'gallery', 'settings'],
       0,
     ])
 
@@ -120,6 +122,7 @@ test.each([true, false])(
       works ? ['kitchen', true, 1] : [null, false, 0],
     )
     expect(pages.gotoUserView).not.toHaveBeenCalled()
+    expect(dialogs.current).toBe(dialog)
   },
 )
 
