@@ -6,9 +6,11 @@ import { WebContents } from '@orvelle/shell/contents/web-contents.ts'
 import { dialog } from '@orvelle/shell/electron.ts'
 import type { OpenDialogOptions } from 'electron'
 import { expect, onTestFinished, test } from 'vitest'
+import { noticeSeconds } from '../fixtures/input.ts'
 import { startShell } from '../fixtures/shell/start-shell.ts'
 
 const { hands } = await startShell()
+const noticeMs = noticeSeconds * 1000
 /** The shell doesn't list its own pages, and may load one long before it shows it. */
 const ownPages = new Set<WebContents>()
 const { loadURL } = WebContents.prototype
@@ -22,10 +24,16 @@ async function shownText(): Promise<string> {
   return (await Promise.all(pages.map((page) => page.executeJavaScript('document.body.innerText')))).join()
 }
 
+/** Shows a message box, and waits until it takes keys. */
+async function opening(show: () => void): Promise<void> {
+  await hands.opening(show)
+  await sleep(noticeMs)
+}
+
 /** Shows a dialog, presses the keys, waits for the patterns among them to show, and returns the result. */
 async function answer<Answer>(show: () => Promise<Answer>, ...steps: (string | RegExp)[]): Promise<Answer> {
   let answered: Promise<Answer> | undefined
-  await hands.opening(() => (answered = show()))
+  await opening(() => (answered = show()))
   for (const step of steps) {
     if (typeof step === 'string') await hands.press(step)
     else await expect.poll(shownText).toMatch(step)
@@ -50,18 +58,18 @@ test('several boxes can be open at once, also after a long idle time', async () 
   await sleep(20_000) // Long enough for Chromium to suspend an idle background page.
   const ask = (message: string) => dialog.showMessageBox({ message, buttons: ['Yes', 'No'] })
   let first: Promise<{ response: number }> | undefined
-  await hands.opening(() => (first = ask('First')))
+  await opening(() => (first = ask('First')))
 
   expect((await answer(() => ask('Second'), 'Right', 'Enter')).response).toBe(1)
 
-  await sleep(300) // The focus returns to the first box.
+  await sleep(300 + noticeMs) // The focus returns to the first box.
   await hands.press('Enter')
   expect((await first)?.response).toBe(0)
 })
 
 test('an error box resolves once it has been dismissed', async () => {
   let isDismissed = false
-  await hands.opening(() => void dialog.showErrorBox('Error', 'It broke').then(() => (isDismissed = true)))
+  await opening(() => void dialog.showErrorBox('Error', 'It broke').then(() => (isDismissed = true)))
   expect(isDismissed).toBe(false)
 
   await hands.press('Enter')

@@ -1,6 +1,8 @@
 import type { MessageBoxContent } from '../sheets/sheet-content.ts'
 import { element } from './element.ts'
 
+/** Whoever is typing when a box gets the keyboard needs as long to notice it. */
+const unnoticedMs = 700
 const signs = { none: '', info: 'i', error: '!', question: '?', warning: '!' }
 
 /** Draws a message box. Calls `finish` with the chosen button's index, or null if it was closed without a choice. */
@@ -32,7 +34,14 @@ export function showMessageBox(
   )
   buttons[box.defaultId]?.focus({ focusVisible: true })
 
+  let unnoticedUntil = 0
+  const wait = () => (unnoticedUntil = performance.now() + unnoticedMs)
+  wait()
   const onKey = (event: KeyboardEvent) => {
+    if (performance.now() < unnoticedUntil) {
+      wait()
+      return event.preventDefault()
+    }
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key]
     if (event.key === 'Escape') finish({ button: null, isChecked: checkbox.checked })
     else if (event.key === 'Enter' && document.activeElement === checkbox) buttons[box.defaultId]?.click()
@@ -41,6 +50,8 @@ export function showMessageBox(
       buttons.at((at + step) % buttons.length)?.focus()
     }
   }
-  document.addEventListener('keydown', onKey)
-  return () => document.removeEventListener('keydown', onKey)
+  const listening = new AbortController()
+  document.addEventListener('keydown', onKey, listening)
+  addEventListener('focus', wait, listening)
+  return () => listening.abort()
 }
