@@ -1,4 +1,5 @@
 import { app, dialog } from '@orvelle/shell/electron.ts'
+import { expectNothing } from '@orvelle/shell/windows/user-elsewhere.ts'
 import { isQuitting } from './is-quitting.ts'
 import { relaunchAfterEnd } from './relaunch.ts'
 
@@ -19,6 +20,7 @@ export async function explainRestart(): Promise<void> {
   const index = process.argv.indexOf(afterCrash)
   if (index === -1) return
   process.argv.splice(index, 1) // A later restart may have another reason.
+  expectNothing()
   const advice = 'It starts again when you close this message. If you were in a call, please join it again.'
   await dialog.showErrorBox('Orvelle has stopped working', advice)
 }

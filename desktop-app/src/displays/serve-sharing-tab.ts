@@ -10,6 +10,7 @@ import {
 import { serveWindow } from '@orvelle/lib-ipc/rpc/serve-window.ts'
 import { type PointerUsers, WindowHandles } from '@orvelle/native/handles/window-handles.ts'
 import { NativeImage } from '@orvelle/shell/images/native-image.ts'
+import { expectAnswer } from '@orvelle/shell/windows/user-elsewhere.ts'
 import type { WindowHandle } from '../windows/window-handle.ts'
 
 /** Lets this page, and no other, put handles on the windows of the desktop. */
@@ -20,9 +21,10 @@ export function serveSharingTab(page: WindowHandle, users: PointerUsers): void {
   const tab: Pick<SharingTabService, 'start' | 'show' | 'stop'> = {
     async start(looks) {
       await tab.stop()
-      handles = WindowHandles.open(mapValues(looks, toImages), users, (wid, request) =>
-        requests.emit('request', request, wid),
-      )
+      handles = WindowHandles.open(mapValues(looks, toImages), users, (wid, request) => {
+        expectAnswer()
+        requests.emit('request', request, wid)
+      })
       await handles
     },
     async show(windows, eagerWindow) {

@@ -13,6 +13,7 @@ import { watchFocus } from '../windows/focus.ts'
 import { followCompositor } from '../windows/follow-compositor.ts'
 import { keepPopupsOnTop } from '../windows/keep-popups-on-top.ts'
 import { openSpareWindow } from '../windows/open-window.ts'
+import { expectAnswer } from '../windows/user-elsewhere.ts'
 import { XDisplay } from '../x11/x-display.ts'
 import { withoutOpenFiles } from '../system/without-open-files.ts'
 import { CommandLine } from './command-line.ts'
@@ -83,6 +84,7 @@ class App extends EventEmitter {
       return false
     }
     lock.listen(({ argv, workingDirectory, additionalData }: SecondInstance) => {
+      expectAnswer()
       this.emit('second-instance', { preventDefault() {} }, argv, workingDirectory, additionalData)
     })
     this.#lock = lock

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { nativeImage } from '../images/native-image.ts'
 import type { Menu } from './menu.ts'
 import { prepareToAsk } from '../sheets/ask-user.ts'
+import { expectAnswer } from '../windows/user-elsewhere.ts'
 import { whenQuiet } from '../windows/when-quiet.ts'
 import { trayArea } from '../tray/tray-area.ts'
 import type { IconPress } from '../tray/tray-icon.ts'
@@ -30,6 +31,7 @@ export class Tray extends EventEmitter<{ click: [] }> {
   }
 
   #onPress({ button, place }: IconPress): void {
+    expectAnswer()
     if (button === rightButton) void this.#menu?.openAt(place)
     else if (button === leftButton) this.emit('click')
   }

@@ -1,5 +1,6 @@
 import { app } from '../app/app.ts'
 import type { AppWindow } from '../windows/all-windows.ts'
+import { expectAnswer } from '../windows/user-elsewhere.ts'
 import { Sheet } from './sheet.ts'
 import type { SheetAnswers, SheetContent } from './sheet-content.ts'
 
@@ -31,6 +32,7 @@ export async function askUser<Content extends SheetContent>(
   const sheet = await taken
   openCount++
   const answer = await sheet.ask(content, parent, signal).finally(() => openCount--)
+  if (answer !== null) expectAnswer() // A menu of the tray opens without a window of ours.
   if (spare || sheet.isClosed) sheet.close()
   else spare = taken
   return answer as SheetAnswers[Content['kind']] | null

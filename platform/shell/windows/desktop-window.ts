@@ -8,6 +8,7 @@ import { buttonsReleased } from './buttons-released.ts'
 import { openWindow } from './open-window.ts'
 import { fitToAspectRatio, limitsGivingWay, withinLimits } from './size-hints.ts'
 import { ResizeEdges } from './resize-edges.ts'
+import { isUserElsewhere } from './user-elsewhere.ts'
 import type { WindowSettings } from './window-settings.ts'
 import { XWindow } from './x-window.ts'
 
@@ -93,8 +94,11 @@ export class DesktopWindow extends EventEmitter {
   }
 
   restore(): void {
-    if (this.isMinimized()) this.#window?.activate()
-    else this.unmaximize()
+    if (!this.isMinimized()) return this.unmaximize()
+    if (!isUserElsewhere()) return this.#window?.activate()
+    // Window managers give a window that they restore the focus as well, but not one that is new to them.
+    this.hide()
+    this.show()
   }
 
   maximize(): void {

@@ -1,5 +1,6 @@
 import { ask, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { allWindows, type AppWindow } from './all-windows.ts'
+import { onActiveWindow } from './user-elsewhere.ts'
 
 const fromPager = 2
 const viewable = 2
@@ -20,7 +21,8 @@ export function focusedWindow(): AppWindow | undefined {
 /** Tracks which window has the focus. */
 export async function watchFocus(x: XDisplay): Promise<void> {
   const read = async () => {
-    const [id] = await x.numbers(x.root, '_NET_ACTIVE_WINDOW')
+    const [id = 0] = await x.numbers(x.root, '_NET_ACTIVE_WINDOW')
+    onActiveWindow(id)
     moveFocus(id ? [...allWindows.values()].find(({ desktopId }) => desktopId === id) : undefined)
   }
   const active = x.atom('_NET_ACTIVE_WINDOW')

@@ -6,6 +6,7 @@ import type { NativeImage } from '../images/native-image.ts'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
 import { raise, stackAbove } from './stacking.ts'
+import { isUserElsewhere, onOwnWindowGone, ownWindows } from './user-elsewhere.ts'
 import { whenPainted } from './when-painted.ts'
 import { windowIcon } from './window-icon.ts'
 import type { WindowSettings } from './window-settings.ts'
@@ -39,8 +40,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   #placed: Rectangle | undefined
   /** Whether the window is to be on the screen. */
   #isWanted = false
-  /** Set from the request to map the window until it is on the screen, with the last stacking request of that time. */
-  #appearing: { restack?: () => unknown } | undefined
+  /** Set from the request to map the window until it is on the screen, with what was asked of it in that time. */
+  #appearing: { restack?: () => unknown; isWaitingForUser?: boolean } | undefined
   /** Set while the window is kept invisible until it is painted, with the opacity that it gets then. */
   #unpainted: { opacity: number } | undefined
 
@@ -48,6 +49,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     super()
     this.#x = x
     this.id = id
+    ownWindows.add(id)
     this.#shapes = new WindowShapes(x, id)
     this.on('appeared', () => this.#onAppeared())
     const { PropertyChange, StructureNotify } = x.client.eventMask
@@ -143,18 +145,34 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#x.tellWindowManager(this.id, '_NET_MOVERESIZE_WINDOW', [values, x, y, width, height])
   }
 
+  /**
+   * A window that is still to appear is raised then: until they show it, mutter would put it back below the focused one,
+   * and xfwm4 would take the request for the user's and focus it.
+   */
   raise(): void {
-    if (this.#isManaged) void this.#restack(() => raise(this.#x, this.id))
-    else this.#x.client.ConfigureWindow(this.id, { stackMode: above })
+    if (!this.#isManaged) this.#x.client.ConfigureWindow(this.id, { stackMode: above })
+    else if (this.#appearing) this.#appearing.restack = () => raise(this.#x, this.id)
+    else void raise(this.#x, this.id)
   }
 
   stackAbove(sibling: number): Promise<void> {
-    return this.#restack(() => stackAbove(this.#x, this.id, sibling))
+    const move = () => stackAbove(this.#x, this.id, sibling)
+    if (this.#appearing) this.#appearing.restack = move
+    return move()
   }
 
+  /** Brings the window to the front, with the keyboard unless that would take it from a user who is elsewhere. */
   activate(): void {
+    if (isUserElsewhere()) return this.#waitForUser()
     this.#x.tellWindowManager(this.id, '_NET_ACTIVE_WINDOW', [fromPager, 0, 0])
     if (this.#appearing) this.raise()
+  }
+
+  /** The task bar shows that the window wants the user. */
+  #waitForUser(): void {
+    if (this.#appearing) this.#appearing.isWaitingForUser = true
+    else this.setState('_NET_WM_STATE_DEMANDS_ATTENTION', true)
+    this.raise()
   }
 
   minimize(): void {
@@ -209,6 +227,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     const { client, root } = this.#x
     this.#appearing = undefined
     this.#isWanted = false
+    onOwnWindowGone(this.id)
     client.UnmapWindow(this.id)
     const { SubstructureNotify, SubstructureRedirect } = client.eventMask
     const notice = { name: 'UnmapNotify', event: root, wid: this.id, fromConfigure: 0 }
@@ -218,21 +237,17 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Called when the window has been destroyed. */
   end(): void {
     this.#isWanted = false
+    onOwnWindowGone(this.id)
+    ownWindows.delete(this.id)
     this.#endWatch()
     this.removeAllListeners()
-  }
-
-  /** When mutter shows a window, it puts it below the focused one, even if it was raised or focused in the meantime. */
-  #restack<Result>(request: () => Result): Result {
-    if (this.#appearing) this.#appearing.restack = request
-    return request()
   }
 
   #onAppeared(): void {
     // A window manager may follow changes of the input shape without reading the one that a new window has.
     this.#shapes.applyInputShape()
     // KWin and mutter flash the task bar for a window that appears without the focus.
-    this.setState('_NET_WM_STATE_DEMANDS_ATTENTION', false)
+    this.setState('_NET_WM_STATE_DEMANDS_ATTENTION', this.#appearing?.isWaitingForUser === true)
     this.#appearing?.restack?.()
     this.#appearing = undefined
     const unpainted = this.#unpainted
