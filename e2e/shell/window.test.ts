@@ -325,8 +325,9 @@ test('a minimized window that comes up by itself leaves the keyboard to the prog
   x.client.CreateWindow(program, x.root, 0, 0, 50, 50)
   onTestFinished(() => x.client.DestroyWindow(program))
   x.client.MapWindow(program)
-  x.tellWindowManager(program, '_NET_ACTIVE_WINDOW', [2, 0, 0])
-  await expect.poll(() => window.isFocused()).toBe(false)
+  // Chromium may still focus the window again.
+  const turnToProgram = () => x.tellWindowManager(program, '_NET_ACTIVE_WINDOW', [2, 0, 0])
+  await expect.poll(() => (turnToProgram(), window.isFocused())).toBe(false)
   window.minimize()
   await once(window, 'minimize')
   window.restore()
