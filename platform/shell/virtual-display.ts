@@ -37,6 +37,7 @@ export async function startVirtualDisplay({ size = '1600x900' } = {}): Promise<V
   const server = spawn('setpriv', [...endsWithUs, ...command], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
+  delete process.env.WAYLAND_DISPLAY // What runs on this display is in no Wayland session.
   const number = await Promise.race([
     once(server.stdio[3] as Readable, 'data').then(([text]) => String(text).trim()),
     failure(server, 'Xvfb'),

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startVirtualDisplay } from '../virtual-display.ts'
 import { XDisplay } from '../x11/x-display.ts'
 import { watchFocus } from './focus.ts'
@@ -57,6 +57,17 @@ test('the program that the user has turned to keeps the keyboard, and what they 
   await expect.poll(active).toBe(program)
   const third = show(ownWindow())
   await expect.poll(active).toBe(third.id)
+})
+
+test('in a Wayland session, where most programs have no X window, the one in use keeps the keyboard as well', async () => {
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const first = show(ownWindow())
+  await expect.poll(active).toBe(first.id)
+  x.setNumbers(x.root, '_NET_ACTIVE_WINDOW', 'WINDOW', [0]) // As the window manager does then.
+  await active() // The application has heard of it.
+  const second = show(ownWindow())
+  await expect.poll(() => x.numbers(second.id, '_NET_WM_STATE')).toContain(x.atom('_NET_WM_STATE_DEMANDS_ATTENTION'))
 })
 
 test('a window that is raised before a busy window manager shows it gets no time of use, for which it would be focused', async () => {

@@ -11,9 +11,12 @@ let lastOwn = 0
 /** Until when the user expects a window of ours: without end after a start and while they use one. */
 let expectedUntil = Infinity
 
+/** In a Wayland session, most other programs have no X window. While the user works in one, no window is active. */
+const isOtherProgram = (id: number) => (id ? !ownWindows.has(id) : 'WAYLAND_DISPLAY' in process.env)
+
 /** Whether the user has turned to another program. It then keeps the keyboard, whatever window of ours comes up. */
 export function isUserElsewhere(): boolean {
-  return active !== 0 && !ownWindows.has(active) && performance.now() > expectedUntil
+  return isOtherProgram(active) && performance.now() > expectedUntil
 }
 
 /** Call when the user asks for something without a window of ours, as in the tray. The answer may take the keyboard. */
@@ -31,10 +34,10 @@ export function onActiveWindow(id: number): void {
   if (ownWindows.has(id)) {
     lastOwn = id
     expectedUntil = Infinity
-  } else if (id && lastOwn && expectedUntil === Infinity) expectedUntil = 0
+  } else if (isOtherProgram(id) && lastOwn && expectedUntil === Infinity) expectedUntil = 0
 }
 
-/** Call when we hide or close a window. The user hasn't chosen the program that gets the keyboard then. */
+/** Call when a window is hidden or closed. The user hasn't chosen the program that gets the keyboard then. */
 export function onOwnWindowGone(id: number): void {
   if (id === lastOwn && expectedUntil === Infinity) expectedUntil = performance.now() + answerMs
 }

@@ -227,7 +227,6 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     const { client, root } = this.#x
     this.#appearing = undefined
     this.#isWanted = false
-    onOwnWindowGone(this.id)
     client.UnmapWindow(this.id)
     const { SubstructureNotify, SubstructureRedirect } = client.eventMask
     const notice = { name: 'UnmapNotify', event: root, wid: this.id, fromConfigure: 0 }
@@ -237,7 +236,6 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Called when the window has been destroyed. */
   end(): void {
     this.#isWanted = false
-    onOwnWindowGone(this.id)
     ownWindows.delete(this.id)
     this.#endWatch()
     this.removeAllListeners()
@@ -265,6 +263,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   async #hear({ name, atom, kind }: X11Event): Promise<void> {
+    if (name === 'UnmapNotify') onOwnWindowGone(this.id)
     if (name === 'DestroyNotify') this.end()
     else if (name === 'MapNotify') this.emit('appeared')
     // A busy window manager takes down a window that it has managed before after we have shown it without it.
