@@ -82,7 +82,7 @@ export class MainMenuWindow {
     if (!this.#ids) return
     await windows.fadeOut(this.#ids.bwId)
     const { settings } = this
-    if (settings) await logger.warnIfFails('Failed to tell the Main Menu that it is hidden', () => settings.onHidden())
+    if (settings) logger.warnIfFails('Failed to tell the Main Menu that it is hidden', () => settings.onHidden())
   }
 
   async openJoinOrvelleSheet(): Promise<void> {
