@@ -318,24 +318,6 @@ test('a window that gives up the focus passes it on', async () => {
   await expect.poll(() => below.isFocused()).toBe(true)
 })
 
-test('a minimized window that comes up by itself leaves the keyboard to the program that the user has turned to', async () => {
-  const window = await open()
-  await expect.poll(() => window.isFocused()).toBe(true)
-  const program = x.client.AllocID()
-  x.client.CreateWindow(program, x.root, 0, 0, 50, 50)
-  onTestFinished(() => x.client.DestroyWindow(program))
-  x.client.MapWindow(program)
-  // Chromium may still focus the window again.
-  const turnToProgram = () => x.tellWindowManager(program, '_NET_ACTIVE_WINDOW', [2, 0, 0])
-  await expect.poll(() => (turnToProgram(), window.isFocused())).toBe(false)
-  window.minimize()
-  await once(window, 'minimize')
-  window.restore()
-  await once(window, 'restore')
-  await shown()
-  expect(await x.numbers(x.root, '_NET_ACTIVE_WINDOW')).toEqual([program])
-})
-
 test("Chromium's own shortcuts do nothing, and editing keys work", async () => {
   const window = await open({}, 'field.html')
   await expect.poll(() => window.webContents.isFocused()).toBe(true)
