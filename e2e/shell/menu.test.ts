@@ -78,14 +78,25 @@ test("text and links have a menu of what can be done there, and the mouse's back
   await expect.poll(value).toBe('ab')
 })
 
-test('an accelerator works in every window, unless the page handles the key or the menu drops it', async () => {
-  const click = vi.fn()
-  const template = [{ label: 'Mute', accelerator: 'CommandOrControl+Shift+M', click }]
+test('an accelerator works in every window, unless the page or a field handles the key or the menu drops it', async () => {
+  const [click, show] = [vi.fn(), vi.fn()]
+  const template = [
+    { label: 'Mute', accelerator: 'CommandOrControl+Shift+M', click },
+    { label: 'Camera', accelerator: 'CommandOrControl+Shift+V', click: show },
+  ]
   Menu.setApplicationMenu(Menu.buildFromTemplate(template))
-  await hands.click(300, 200)
-
-  await hands.press('Control+Shift+m')
+  clipboard.writeText('plain')
+  await hands.click(50, 30)
+  await hands.press('Control+Shift+v', 'Control+Shift+m')
   await expect.poll(() => click).toHaveBeenCalledTimes(1)
+  await expect
+    .poll(() => window.webContents.executeJavaScript('document.querySelector("textarea").value'))
+    .toContain('plain')
+  expect(show).not.toHaveBeenCalled()
+
+  await hands.click(300, 200)
+  await hands.press('Control+Shift+v')
+  await expect.poll(() => show).toHaveBeenCalledTimes(1)
 
   await window.webContents.executeJavaScript('addEventListener("keydown", (event) => event.preventDefault(), true)')
   await hands.press('Control+Shift+m')

@@ -66,8 +66,7 @@ function typeComposedText(terminal: Terminal): void {
 const internalsOf = (terminal: Terminal) => (terminal as unknown as { _core: Internals })._core
 
 /**
- * Ctrl+Shift+C and Ctrl+Shift+V, as in any terminal. Left to the application menu, the first would open the chat and the
- * second turn on the camera.
+ * Ctrl+Shift+C and Ctrl+Shift+V, as in any terminal. Left to the application menu, the first would open the chat.
  */
 function copiesOrPastes(event: KeyboardEvent): boolean {
   if (!event.ctrlKey || !event.shiftKey || event.altKey || !/^[cv]$/i.test(latinKey(event))) return false
