@@ -9,7 +9,7 @@ import type { Microphone } from './microphone.ts'
 export function chooseMicrophone(
   room: PartsRoom,
   library: Pick<ConferenceLibrary, 'mediaDevices'>,
-  microphone: Pick<Microphone, 'device' | 'openMicrophone'>,
+  microphone: Pick<Microphone, 'device' | 'openMicrophone' | 'keepSilence'>,
 ): void {
   room.onJoined(async ({ scope, conference }) => {
     // The library emits these two only if the conference's options turn its detection of silence on.
@@ -19,6 +19,7 @@ export function chooseMicrophone(
     })
     await microphone.openMicrophone(getPreferredDevices().micDeviceId)
     followDevices(scope, library, 'audioinput', (microphones) => {
+      void microphone.keepSilence()
       const preferredId = getPreferredDevices().micDeviceId
       const assessment = assessMicrophone(microphones, microphone.device, preferredId)
       room.logger.info('[OV-AUDIO] Processing device list change', { current: microphone.device, assessment })

@@ -118,6 +118,23 @@ test("a headset that is muted in the system's mixer stays in use, and no other m
   expect(library.tracks).toMatchObject([{ isLive: true, muted: false }])
 })
 
+test.each([
+  ['mute', 0, true],
+  ['unmute', 1000, true],
+  ['unmute', 3000, false],
+])(
+  "who is muted in the system's mixer isn't heard through another microphone: %s, %i ms ago",
+  async (last, ms, muted) => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    await open('a')
+    for (const type of new Set(['mute', last])) library.tracks[0]!.source.dispatchEvent(new Event(type))
+    await vi.advanceTimersByTimeAsync(ms)
+    await open('b')
+    expect(library.tracks[1]!.muted).toBe(muted)
+  },
+)
+
 test('a microphone that hangs is given up with a notice, and closed if it opens after all', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

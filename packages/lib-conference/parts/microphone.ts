@@ -18,11 +18,15 @@ const maxRetries = 4
 const retryDelayMs = 500
 /** Some devices never open, such as those of a sound server that hangs. */
 const openLimitMs = 30_000
+/** How much later than the system we may learn that it records from another device. */
+const mixerDelayMs = 2000
 
 /** A microphone's track and its original source, which is kept because effects replace the track's media. */
 interface OpenMicrophone {
   track: LocalTrack
   source: MediaStreamTrack
+  /** Whether the user has muted it in the system's mixer. */
+  isSilenced: boolean
   /** Owns the listeners. */
   scope: Scope
 }
@@ -100,6 +104,11 @@ export class Microphone {
     else this.#startsMuted = isMuted
   }
 
+  /** Mutes a user who is muted in the system's mixer. Called when the devices change, as another one would be heard. */
+  async keepSilence(): Promise<void> {
+    if (this.#current?.isSilenced) await this.setMuted(true)
+  }
+
   /** Opens that microphone if it is there, and otherwise the system's default one. */
   async openMicrophone(preferredId?: string): Promise<void> {
     const device = selectDevice('audioinput', await listDevices(this.#library), preferredId)
@@ -125,6 +134,7 @@ export class Microphone {
     log('Use microphone - START', { current: describe(former) })
     let next: OpenMicrophone | undefined
     try {
+      await this.keepSilence()
       next = await this.#openTrack(scope, deviceId)
       log('Use microphone - NEW TRACK CREATED', { new: describe(next), isMuted: this.#isMuted })
       if (this.#isMuted) await next.track.mute()
@@ -154,7 +164,7 @@ export class Microphone {
   async #openTrack(scope: Scope, micDeviceId: string): Promise<OpenMicrophone> {
     const opening = this.#library.createLocalTracks({ devices: ['audio'], micDeviceId }).then(([track]) => {
       if (!track) throw new Error('The library has made no track')
-      return { track, source: track.getTrack(), scope: scope.child() }
+      return { track, source: track.getTrack(), isSilenced: false, scope: scope.child() }
     })
     try {
       return await withTimeout(opening, openLimitMs, 'The microphone has not opened in time')
@@ -170,7 +180,13 @@ export class Microphone {
     if (effect) await logger.errorIfFails('[OV-AUDIO] Failed to apply noise suppression', () => track.setEffect(effect))
   }
 
-  #follow({ track, source, scope }: OpenMicrophone): void {
+  #follow(microphone: OpenMicrophone): void {
+    const { track, source, scope } = microphone
+    const { signal } = scope
+    source.addEventListener('mute', () => (microphone.isSilenced = true), { signal })
+    // The system may also have begun to record from another device, and the change is reported soon.
+    const noteUnmute = () => scope.after(mixerDelayMs, () => (microphone.isSilenced = source.muted))
+    source.addEventListener('unmute', noteUnmute, { signal })
     listen(scope, track, 'track.no_data_from_source', (isSilent) => {
       // A live source is silent while the user has muted it in the system's mixer. Another one would be heard instead.
       if (!isSilent || source.readyState === 'live') return

@@ -46,6 +46,7 @@ export class FakeTrack extends FakeEmitter<TrackEvents> implements LocalTrack {
   muted = false
   /** The error with which the capturer rejects constraints. */
   capturerError: Error | undefined
+  readonly source = new EventTarget()
 
   constructor(type: MediaType, deviceId = 'default') {
     super()
@@ -69,19 +70,19 @@ export class FakeTrack extends FakeEmitter<TrackEvents> implements LocalTrack {
   readonly dispose = async () => void (this.isLive = false)
 
   getTrack(): MediaStreamTrack {
-    const isLive = () => this.isLive
-    return {
+    Object.defineProperty(this.source, 'readyState', {
+      get: () => (this.isLive ? 'live' : 'ended'),
+      configurable: true,
+    })
+    return Object.assign(this.source, {
       label: `${this.deviceId} label`,
-      get readyState() {
-        return isLive() ? 'live' : 'ended'
-      },
       stop: () => (this.isLive = false),
       applyConstraints: async (constraints: Record<string, unknown>) => {
         this.constraints.push(constraints)
         if (constraints.orvelleForceEnd) this.isLive = false
         if (this.capturerError) throw this.capturerError
       },
-    } as unknown as MediaStreamTrack
+    }) as unknown as MediaStreamTrack
   }
 }
 
