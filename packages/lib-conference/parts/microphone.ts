@@ -50,8 +50,8 @@ export class Microphone {
   readonly #library: Library
   readonly #switches = new SerialTaskQueue()
   #current: OpenMicrophone | undefined
-  /** Whether the next microphone starts muted, while none is open. */
-  #startsMuted = false
+  /** Whether the next microphone starts muted, while none is open. Undefined until the join or the user has decided. */
+  #startsMuted: boolean | undefined
   /** Whether the last one has failed, or none could be opened. */
   #isMissing = false
   /** Counted since a microphone was last opened. */
@@ -76,7 +76,7 @@ export class Microphone {
   }
 
   get #isMuted(): boolean {
-    return this.#current?.track.isMuted() ?? this.#startsMuted
+    return this.#current?.track.isMuted() ?? this.#startsMuted ?? false
   }
 
   get #isWorking(): boolean {
@@ -97,7 +97,12 @@ export class Microphone {
     void this.openMicrophone(getPreferredDevices().micDeviceId) // Not awaited, because it can take long.
   }
 
-  /** Without an open microphone, this applies to the next one: the session window offers its buttons early. */
+  /** For the join. What the user has clicked by then counts more: the session window offers its buttons early. */
+  startMuted(isMuted: boolean): void {
+    this.#startsMuted ??= isMuted
+  }
+
+  /** Without an open microphone, this applies to the next one. */
   async setMuted(isMuted: boolean): Promise<void> {
     const track = this.#current?.track
     if (track) await (isMuted ? track.mute() : track.unmute())

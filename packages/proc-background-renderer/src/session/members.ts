@@ -17,7 +17,7 @@ interface MembersDeps {
   sessions: Pick<Sessions, 'current' | 'require'>
   events: Pick<Emits<EventsOf<SessionApi>>, 'on'>
   peers: Pick<Peers<PeerParts>, 'all' | 'users' | 'get' | 'add' | 'remove'>
-  conferences: Pick<JitsiFacade, 'isAudioOn' | 'muteAudio' | 'unmuteAudio'>
+  conferences: Pick<JitsiFacade, 'isAudioOn'>
   /** Creates what the features keep for a new member. */
   composePeer(peer: Peer): PeerParts
 }
@@ -61,12 +61,12 @@ export class Members {
   }
 
   async activateAudio({ isLocal }: SessionUser): Promise<void> {
-    if (isLocal) await this.#switchMicrophone(true)
+    if (isLocal) this.#noteMicrophone(true)
     void this.updateUsersOfFrontend()
   }
 
   async deactivateAudio({ isLocal }: SessionUser): Promise<void> {
-    if (isLocal) await this.#switchMicrophone(false)
+    if (isLocal) this.#noteMicrophone(false)
     void this.updateUsersOfFrontend()
   }
 
@@ -96,11 +96,13 @@ export class Members {
     }
   }
 
-  /** Until the voice conference knows the local user, their record says how their microphone will start. */
-  async #switchMicrophone(isOn: boolean): Promise<void> {
-    const { sessions, conferences } = this.#deps
-    if (sessions.current) sessions.current.localUser.micEnabled = isOn
-    await (isOn ? conferences.unmuteAudio() : conferences.muteAudio())
+  /**
+   * The session window has switched its microphone itself. Until the voice conference knows the local user, their record
+   * says how the microphone will start.
+   */
+  #noteMicrophone(isOn: boolean): void {
+    const { current } = this.#deps.sessions
+    if (current) current.localUser.micEnabled = isOn
   }
 
   #addMember(session: Session, participant: CallParticipant): void {

@@ -36,8 +36,6 @@ function setUp() {
   const conferences = {
     open: vi.fn(async (..._request: unknown[]) => {}),
     leave: step(),
-    muteAudio: step(),
-    unmuteAudio: step(),
     startTranscription: step(),
     isAudioOn: vi.fn(async (avJid: string) => avJid === 'bob'),
     send: step(),

@@ -74,7 +74,7 @@ export function createVoiceConference({ library, effects, trace, isP2pAllowed }:
     }),
 
     async open(roomId: string, params: ConferenceOpenParams, muteMicOnJoin = false): Promise<void> {
-      await microphone.setMuted(muteMicOnJoin)
+      microphone.startMuted(muteMicOnJoin)
       await room.join(`av-${roomId}`, params, async () =>
         connectOptions(params, (await isP2pAllowed) && !loadFeatureFlags().disable_p2p),
       )

@@ -60,7 +60,7 @@ test.each([
   void connect()
   await flushPromises()
   expect(metrics.sendMetric.mock.calls).toEqual([joinMetric({ status: 'failed', firebaseError })])
-  expect(session.deactivateAudio).toHaveBeenCalledBefore(desktop.showMessageBox)
+  expect(voice.microphone.muteAudio).toHaveBeenCalledBefore(desktop.showMessageBox)
   expect(session.leaveSession).not.toHaveBeenCalled()
   box.resolve()
   await flushPromises()

@@ -68,6 +68,15 @@ test.each([true, false])("a member's last picture stays until the next video com
   expect(members.remoteUsers[0]!.videoEnabled).toBe(comes)
 })
 
+test('a list that is older than the last mute leaves the microphones as they are', () => {
+  const members = useMembers()
+  voice.members.getMediaStream.mockImplementation((avJid) => ({ avJid, stream, action: 'added', enabled: false }))
+  list({ ...ann, micEnabled: true })
+  expect(members.allUsers.map(({ micEnabled }) => micEnabled)).toEqual([false, false])
+  members.onAudioMuteChange({ avJid: localUser.avJid, local: true, enabled: true, stream })
+  expect(members.localUser.micEnabled).toBe(true)
+})
+
 test('a removed stream turns the microphone indicator off', () => {
   const members = useMembers()
   everybodySends()
@@ -80,10 +89,10 @@ test('a removed stream turns the microphone indicator off', () => {
 test('the microphone button ignores a click while it works, and works again after a failure', async () => {
   list()
   playSound.mockClear()
-  session.deactivateAudio.mockRejectedValueOnce(new Error('Busy'))
+  voice.microphone.muteAudio.mockRejectedValueOnce(new Error('Busy'))
   const devices = useDevices()
   await Promise.all([expect(devices.toggleAudio()).rejects.toThrow('Busy'), devices.toggleAudio()])
   await devices.toggleAudio(null)
-  expect(session.deactivateAudio).toHaveBeenCalledTimes(2)
+  expect(voice.microphone.muteAudio).toHaveBeenCalledTimes(2)
   expect(playSound.mock.calls).toEqual([['microphoneOff'], ['microphoneOff']])
 })

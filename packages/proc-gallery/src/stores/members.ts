@@ -59,6 +59,7 @@ export const useMembers = defineStore('members', {
       }
       this.setLocalUser(localUser)
       this.setRemoteUsers(remoteUsers)
+      for (const user of this.allUsers) this.readMicrophone(user)
       for (const user of this.remoteUsers) this.fetchMissingStreams(user)
       if (isFirstList || hasAnyoneJoined) playSound('userJoined')
     },
@@ -83,6 +84,12 @@ export const useMembers = defineStore('members', {
         this.videoStreams.delete(avJid)
       }
       this.remoteUsers = users.map((user) => withMediaState(user, findPreviousRecord(user, this.remoteUsers)))
+    },
+
+    /** The conference tells this window of each mute first, so a list may be older than the last one. */
+    readMicrophone(user: SessionUser) {
+      const { stream, enabled = false } = voice().members.getMediaStream(user.avJid, 'audio')
+      if (stream) user.micEnabled = enabled
     },
 
     fetchMissingStreams(user: SessionUser) {
@@ -116,14 +123,16 @@ export const useMembers = defineStore('members', {
       this.audioStreams.set(avJid, kept)
     },
 
-    onAudioMuteChange({ avJid, userId, stream, enabled }: TrackMuteEvent) {
-      const user = this.findByAvJid(avJid)
+    onAudioMuteChange({ avJid, userId, local, stream, enabled }: TrackMuteEvent) {
+      const user = local ? this.localUser : this.findByAvJid(avJid)
       const details = { avJid, userId, streamId: stream?.id }
-      if (!user) logger.warn('onAudioMuteChange: Unable to find user. Not attaching stream', details)
-      else if (!user.isLocal) {
-        logger.info('Audio mute changed for remote user', { ...details, jid: user.jid, enabled })
-        user.micEnabled = enabled
+      if (!user) {
+        logger.warn('onAudioMuteChange: Unable to find user. Not attaching stream', details)
+        return
       }
+      const whose = user.isLocal ? 'local' : 'remote'
+      logger.info(`Audio mute changed for ${whose} user`, { ...details, jid: user.jid, enabled })
+      user.micEnabled = enabled
     },
 
     /** Shows the camera as on before it is, so that another click takes that back. */
