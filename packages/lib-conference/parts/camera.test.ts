@@ -54,23 +54,30 @@ test.each([
   expect(states().slice(1)).toEqual([[next, true, false]])
 })
 
-test('a camera that is turned off while it opens is never sent', async () => {
-  const { promise, resolve } = Promise.withResolvers<void>()
-  library.opening = promise
-  const sent: boolean[] = []
-  vi.spyOn(joined.conference, 'addTrack').mockImplementation(async (track) => void sent.push(!track.isMuted()))
-  const opened = camera.toggleLocalVideo(true)
-  await camera.toggleLocalVideo(false)
-  resolve()
-  await opened
-  expect(sent).toEqual([false])
-})
+test.each(['for the first time', 'again'])(
+  'a camera that opens %s is shown as on, and not sent if that is taken back',
+  async (time) => {
+    if (time === 'again') for (const isOn of [true, false]) await camera.toggleLocalVideo(isOn)
+    const { promise, resolve } = Promise.withResolvers<void>()
+    library.opening = promise
+    const shown: boolean[] = []
+    camera.events.on('camera-awaited', (isAwaited) => shown.push(isAwaited))
+    const sent: boolean[] = []
+    const { conference } = joined
+    vi.spyOn(conference, 'addTrack').mockImplementation(async (track) => void sent.push(!track.isMuted()))
+    vi.spyOn(conference, 'replaceTrack').mockImplementation(async (_former, track) => void sent.push(!track.isMuted()))
+    const opened = camera.toggleLocalVideo(true)
+    await camera.toggleLocalVideo(false)
+    resolve()
+    await opened
+    expect(sent).toEqual([false])
+    expect(shown).toEqual([true, false])
+  },
+)
 
-test('a camera that cannot be turned on again is opened anew', async () => {
+test('a camera that has gone while it was off is replaced by another one', async () => {
   await camera.toggleLocalVideo(true)
   await camera.toggleLocalVideo(false)
-  const [gone] = library.tracks
-  Object.assign(gone!, { unmute: () => Promise.reject(new Error('NotFoundError')) })
   library.devices = [device('other')]
   await camera.toggleLocalVideo(true)
   expect(states()).toContainEqual(['other', true, false])

@@ -17,7 +17,7 @@ const video = {
 type Library = Pick<ConferenceLibrary, 'createLocalTracks' | 'mediaDevices'>
 
 type CameraEvents = {
-  /** The user wants the camera to turn on with the conference, or no longer. Also emitted when it couldn't. */
+  /** The user wants the camera to turn on, or no longer, before it has opened. Also emitted when it couldn't. */
   'camera-awaited': [isAwaited: boolean]
   'camera-changed': [deviceId: string | undefined]
   /** The user wants to be seen, and the camera is gone or can't be opened. */
@@ -38,7 +38,7 @@ export class Camera {
   #track: LocalTrack | undefined
   /** The user's latest wish. A conference that is being joined and a camera that is being opened follow it. */
   #isOff = true
-  /** The camera turns on with the conference, and has not opened yet. */
+  /** The camera is being opened, which can take seconds. */
   #isStarting = false
 
   constructor(room: PartsRoom, library: Library, createBlur?: MediaEffects['createBackgroundBlur']) {
@@ -52,18 +52,9 @@ export class Camera {
     const { joined, logger } = this.#room
     logger.info('Toggling local video', { enabled: isEnabled })
     this.#isOff = !isEnabled
-    if (!joined || this.#isStarting) {
-      this.events.emit('camera-awaited', isEnabled)
-      return
-    }
-    if (!isEnabled) return this.#track?.mute()
-    if (!this.#track) return this.#openPreferred()
-    try {
-      await this.#track.unmute()
-    } catch (error) {
-      logger.warn(`The camera can't be turned on again, so another one is opened: ${error}`)
-      await this.#openPreferred()
-    }
+    const isReady = joined && !this.#isStarting
+    if (isEnabled || !isReady) this.events.emit('camera-awaited', isEnabled)
+    if (isReady) await (isEnabled ? this.#start() : this.#track?.mute())
   }
 
   async changeCamera(deviceId?: string): Promise<void> {
@@ -105,12 +96,17 @@ export class Camera {
     await this.#turnOff()
   }
 
-  /** Turns the camera on with the conference. */
+  /**
+   * Also opens a camera anew that was on before. The library could only turn its track on again, and the others would see a
+   * picture of a user who has changed their mind meanwhile.
+   */
   async #start(): Promise<void> {
     this.#isStarting = true
-    await this.#openPreferred()
-    this.#isStarting = false
-    if (!this.#track) this.events.emit('camera-awaited', false)
+    try {
+      await this.#openPreferred()
+    } finally {
+      this.#isStarting = false
+    }
   }
 
   async #openPreferred(): Promise<void> {
@@ -135,6 +131,7 @@ export class Camera {
       logger.report(`ACCESSING_CAMERA_FAILED Error attempting to use camera: ${error}`, error)
       if (!this.#isOff) this.events.emit('camera-failed')
       this.#isOff = this.#track?.isMuted() ?? true
+      if (this.#isOff) this.events.emit('camera-awaited', false)
     }
   }
 
