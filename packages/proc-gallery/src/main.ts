@@ -3,9 +3,11 @@ import { startPage } from '@orvelle/lib-components/window/start-page.ts'
 import { stayOnlineWithLocalCloud } from '@orvelle/lib-ipc/helpers/stay-online-with-local-cloud.ts'
 import { createPinia } from 'pinia'
 import Gallery from './Gallery.vue'
+import { guardPresses } from './guard-presses.ts'
 
 logIntake()
 stayOnlineWithLocalCloud()
+guardPresses()
 startPage(Gallery, {
   crashReporting: 'full',
   heapAlertName: 'Gallery Renderer',
