@@ -128,7 +128,11 @@ test.each([
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     await open('a')
-    for (const type of new Set(['mute', last])) library.tracks[0]!.source.dispatchEvent(new Event(type))
+    const { source } = library.tracks[0]!
+    for (const type of new Set(['mute', last])) {
+      source.muted = type === 'mute'
+      source.dispatchEvent(new Event(type))
+    }
     await vi.advanceTimersByTimeAsync(ms)
     await open('b')
     expect(library.tracks[1]!.muted).toBe(muted)

@@ -187,11 +187,11 @@ export class Microphone {
 
   #follow(microphone: OpenMicrophone): void {
     const { track, source, scope } = microphone
-    const { signal } = scope
-    source.addEventListener('mute', () => (microphone.isSilenced = true), { signal })
+    const readMixer = () => (microphone.isSilenced = source.muted)
+    readMixer()
+    source.addEventListener('mute', readMixer, { signal: scope.signal })
     // The system may also have begun to record from another device, and the change is reported soon.
-    const noteUnmute = () => scope.after(mixerDelayMs, () => (microphone.isSilenced = source.muted))
-    source.addEventListener('unmute', noteUnmute, { signal })
+    source.addEventListener('unmute', () => scope.after(mixerDelayMs, readMixer), { signal: scope.signal })
     listen(scope, track, 'track.no_data_from_source', (isSilent) => {
       // A live source is silent while the user has muted it in the system's mixer. Another one would be heard instead.
       if (!isSilent || source.readyState === 'live') return

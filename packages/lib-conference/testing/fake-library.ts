@@ -46,7 +46,7 @@ export class FakeTrack extends FakeEmitter<TrackEvents> implements LocalTrack {
   muted = false
   /** The error with which the capturer rejects constraints. */
   capturerError: Error | undefined
-  readonly source = new EventTarget()
+  readonly source = Object.assign(new EventTarget(), { muted: false })
 
   constructor(type: MediaType, deviceId = 'default') {
     super()
