@@ -2,8 +2,7 @@ import type { CaptureRequest } from '@orvelle/native/capture/capture-request.ts'
 import { expect, test } from 'vitest'
 import { steerCapture, type CaptureConstraints } from './capture-constraints.ts'
 
-const displaySize = { width: 1600, height: 900 }
-const nothing: CaptureRequest = { windows: [], attachedWindows: [], display: undefined, displaySize }
+const nothing: CaptureRequest = { windows: [], attachedWindows: [], display: undefined }
 const windows = { ...nothing, windows: [1], attachedWindows: [2, 3] }
 const display = { ...nothing, display: { id: 9, borderColor: 0xff0000 } }
 const orvelleIsCapturer = true as const

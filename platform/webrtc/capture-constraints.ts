@@ -28,5 +28,5 @@ export function steerCapture(request: CaptureRequest, constraints: CaptureConstr
     // Starting or stopping a display share also stops all window shares.
     return { ...request, windows: [], attachedWindows: [], display }
   }
-  return { ...request, displaySize: { width: constraints.orvelleWidth, height: constraints.orvelleHeight } }
+  return request // Another display for the application's own windows.
 }

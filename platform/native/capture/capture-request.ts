@@ -1,5 +1,3 @@
-import type { Size } from 'electron'
-
 /** What a member shares. A display takes precedence over windows. */
 export interface CaptureRequest {
   /** Each window gets its own area in the picture. A menu is also drawn over the windows that it covers. */
@@ -7,8 +5,6 @@ export interface CaptureRequest {
   /** Menus, dialogs and the like, drawn over the windows that they cover. */
   attachedWindows: number[]
   display?: SharedDisplay
-  /** The size of the session's display, which limits the size of the picture. */
-  displaySize: Size
 }
 
 interface SharedDisplay {
