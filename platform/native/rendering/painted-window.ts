@@ -9,11 +9,11 @@ import type { Place } from '../pictures/place.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
 import type { UnpackedPicture } from './picture-unpacker.ts'
+import { stretchPicture } from './stretch-picture.ts'
 import type { Insets, VideoPart } from './video-part.ts'
 
 const copyFromParent = 0
 const opaque = 0xff000000
-const replace = 1
 
 /**
  * A child window that shows video inside a host window. The host doesn't paint over it, and pointer events pass through
@@ -134,14 +134,8 @@ export class PaintedWindow {
 
   /** Stretches the last picture over the whole window. */
   #draw(): void {
-    if (!this.#picture || !this.#source) return
-    const { place } = this.#source
-    const { id } = this.#picture
-    const { render } = this.#display
-    const { width, height } = this.#size
-    const [across, down] = [place.width / width, place.height / height]
-    render.SetPictureTransform(id, [across, 0, 0, 0, down, 0, 0, 0, 1])
-    render.SetPictureFilter(id, across === 1 && down === 1 ? 'nearest' : 'bilinear')
-    render.Composite(replace, id, 0, this.#target, 0, 0, 0, 0, 0, 0, width, height)
+    if (this.#picture && this.#source) {
+      stretchPicture(this.#display, this.#picture.id, this.#source.place, this.#target, this.#size)
+    }
   }
 }
