@@ -106,7 +106,8 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
         return
       case 'same-under-new-id':
         logger.info('Displays changed but ours still exists. Ignoring event.')
-        return
+        this.#current = present[0]!
+        return this.announce()
       case 'removed':
         logger.warn('Current display was removed. Attempting to switch primary.')
         break

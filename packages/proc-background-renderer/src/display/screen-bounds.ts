@@ -29,7 +29,7 @@ export class ScreenBounds implements ScreenBoundsRecord {
 
   static async forDisplay(display: OrvelleDisplay, half?: Half): Promise<ScreenBounds> {
     const screenBounds = new ScreenBounds(display, await spaceIdForDisplay(display.displayId), half)
-    screen.on('display-changed', (_current, all) => screenBounds.#followScale(all))
+    screen.on('display-changed', (_current, all) => screenBounds.#follow(all))
     return screenBounds
   }
 
@@ -95,10 +95,15 @@ export class ScreenBounds implements ScreenBoundsRecord {
     this.#workOn(chosen)
   }
 
-  /** Anything else that changes about the display moves our windows, which takes its turn in the session. */
-  #followScale(displays: readonly OrvelleDisplay[]): void {
-    const same = displays.find(({ displayId }) => displayId === this.display.displayId)
-    if (same) this.display = { ...this.display, scaleFactor: same.scaleFactor }
+  /**
+   * Takes the display's new scale, or its new id when the monitor has moved to another socket. Anything else that changes
+   * about the display moves our windows, which takes its turn in the session.
+   */
+  #follow(displays: readonly OrvelleDisplay[]): void {
+    const same =
+      displays.find(({ displayId }) => displayId === this.display.displayId) ??
+      displays.find(({ bounds }) => isEqual(bounds, this.display.bounds))
+    if (same) this.display = { ...this.display, displayId: same.displayId, scaleFactor: same.scaleFactor }
   }
 
   #workOn(display: OrvelleDisplay): void {
