@@ -34,6 +34,11 @@ test.for<[string, Partial<WindowData>[], { along: number[]; shareable: number[] 
   ["another window's dialog", [beside, { pid: 7, parent: 2, mainWindow: false }], { along: [], shareable: [2, 1] }],
   ['another main window of its program', [{ pid: 7 }], { along: [], shareable: [2, 1] }],
   ['a tool window of its program', [{ pid: 7, mainWindow: false }], { along: [2], shareable: [2, 1] }],
+  [
+    'a dialog that names a window that is never shown',
+    [{ pid: 7, parent: 99, mainWindow: false }],
+    { along: [2], shareable: [2, 1] },
+  ],
   ["a dialog's dialog, of other programs", [{ parent: 1 }, { parent: 2 }], { along: [2, 3], shareable: [1] }],
   ['dialogs that name each other as parents', [{ parent: 3 }, { parent: 2 }], { along: [], shareable: [1] }],
 ])('a shared window and %s', ([, others, expected]) => {
