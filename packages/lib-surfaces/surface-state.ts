@@ -24,7 +24,7 @@ export interface DesktopSurface {
   shared: boolean
   /** It is a pair window. */
   remote: boolean
-  /** It covers nothing, like a share box. */
+  /** Only its frame covers what lies behind, like the title bar of a share box. */
   seeThrough?: boolean
   /** The ids of the shared windows whose pictures show this dialog or menu too. */
   partOf?: readonly string[]

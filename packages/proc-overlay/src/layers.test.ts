@@ -16,7 +16,7 @@ test('a window is drawn on where nothing lies in front of it but its own dialogs
   const layers = computeLayers(
     [
       surface('display', area, { surfaceType: 'display', shared: true }),
-      surface('box', area, { order: -1, seeThrough: true }),
+      surface('box', area, { order: -1, seeThrough: true, bounds: rect(0, 120, 1000, 680) }),
       surface('front', rect(150, 150, 100, 100), { order: 0 }),
       surface('back', rect(100, 100, 400, 300), { order: 3, shared: true }),
       surface('dialog', rect(200, 200, 100, 100), { order: 1, partOf: ['back'] }),
@@ -31,6 +31,7 @@ test('a window is drawn on where nothing lies in front of it but its own dialogs
   expect(seenAt(160, 290)).toEqual(['back', 'dialog', 'front', 'box', 'display'])
   expect(seenAt(280, 280)).toEqual(['back', 'dialog', 'front', 'box', 'display'])
   expect(seenAt(220, 220)).toEqual(['front', 'box', 'display'])
+  expect(seenAt(120, 110)).toEqual(['box', 'display'])
   expect(layers[0]?.border?.uncovered.some(at(280, 280))).toBe(false)
 })
 

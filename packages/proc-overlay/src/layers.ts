@@ -32,12 +32,14 @@ export function computeLayers(surfaces: Iterable<DesktopSurface>, area: Bounds):
   const extras: { partOf: readonly string[]; seen: Bounds[] }[] = []
   let uncovered = [area]
   for (const surface of frontFirst) {
-    const { id, frame, shared, partOf, seeThrough } = surface
+    const { id, bounds, frame, shared, partOf, seeThrough } = surface
     const ownExtras = extras.filter((extra) => extra.partOf.includes(id)).flatMap(({ seen }) => seen)
     const border = shared ? { ...borderOf(surface, area), uncovered } : undefined
     layers.unshift({ surface, uncovered: [...uncovered, ...ownExtras], border })
     if (partOf) extras.push({ partOf, seen: uncovered.flatMap((part) => intersect(part, frame)) })
-    if (!seeThrough) uncovered = uncovered.flatMap((part) => subtract(part, frame))
+    for (const cover of seeThrough ? subtract(frame, bounds) : [frame]) {
+      uncovered = uncovered.flatMap((part) => subtract(part, cover))
+    }
   }
   return layers
 }

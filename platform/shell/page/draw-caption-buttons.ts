@@ -8,7 +8,7 @@ export interface CaptionButtons {
   isMinimizable: boolean
 }
 
-/** Draws the window's buttons over the page, just inside the edge line of its upper right corner. A small page sets `--caption-button-width`. */
+/** Draws the window's buttons over the page, just inside the edge line of its upper right corner. A small page sets `--caption-button-width`, one that shows something behind them `--caption-color`. */
 export function drawCaptionButtons(ipc: PageIpc, buttons: CaptionButtons): void {
   const { color, symbolColor, height, isMaximizable, isMinimizable } = buttons
   const shapes = {
@@ -21,7 +21,7 @@ export function drawCaptionButtons(ipc: PageIpc, buttons: CaptionButtons): void 
   const style = new CSSStyleSheet()
   style.replaceSync(`
     :host { all: initial; position: fixed; inset: 1px 1px auto auto; z-index: 2147483647; display: flex; height: ${height - 1}px;
-      background: ${color}; app-region: no-drag }
+      background: var(--caption-color, ${color}); app-region: no-drag }
     button { all: unset; width: var(--caption-button-width, 46px); display: grid; place-items: center; color: ${symbolColor} }
     button:hover { background: color-mix(in srgb, currentColor 15%, transparent) }
     button:focus-visible { outline: 2px solid; outline-offset: -6px }
