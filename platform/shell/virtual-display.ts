@@ -74,17 +74,22 @@ function failure(child: ChildProcess, name: string): Promise<never> {
 }
 
 /**
- * Waits until the compositor runs and the window manager answers a request. Openbox announces itself earlier than
- * that, and leaves a request from that time unread until the next one arrives.
+ * Waits until the compositor runs and the window manager answers requests. Openbox announces itself earlier than that,
+ * and leaves a request from that time unread until the next one arrives. Its answers are properties of the window that
+ * asks, and the next program on the display gets that window's id. So none may be left.
  */
 async function waitForDesktop(display: string): Promise<void> {
   const x = await XDisplay.open(display)
-  const probe = x.client.AllocID()
-  x.client.CreateWindow(probe, x.root, 0, 0, 1, 1, 0, 0, 0, 0, {})
+  const { client, root } = x
+  const probe = client.AllocID()
+  client.CreateWindow(probe, root, 0, 0, 1, 1, 0, 0, 0, 0, {})
+  let [requests, answers] = [0, 0]
+  x.watch(probe, client.eventMask.PropertyChange!, () => answers++)
   try {
-    while ((await x.numbers(probe, '_NET_FRAME_EXTENTS')).length === 0 || !(await x.hasCompositor())) {
+    while (requests === 0 || answers < requests || !(await x.hasCompositor())) {
       x.tellWindowManager(probe, '_NET_REQUEST_FRAME_EXTENTS', [])
-      await sleep(10)
+      requests++
+      for (let waits = 0; waits === 0 || (answers < requests && waits < 3); waits++) await sleep(10)
     }
   } finally {
     x.client.terminate()
