@@ -16,7 +16,7 @@ const { blue, orange, green, red } = colours
 async function watchFrames() {
   const { display, stop } = await startVirtualDisplay()
   onTestFinished(stop)
-  const nothing: CaptureRequest = { windows: [], attachedWindows: [], displaySize: { width: 1600, height: 900 } }
+  const nothing: CaptureRequest = { windows: [], attachedWindows: [] }
   const everSeen = new Set<string>()
   let count = 0
   let last: { width: number; colours: string[] } | undefined
@@ -98,7 +98,7 @@ test('a window or menu shows only what its program has painted, however late tha
   expect(everSeen).not.toContain('red')
 })
 
-test('a display and a share box show all that lies in them but our overlay; a paused box stands still', async () => {
+test('a display and a share box show all that lies in them but our overlay; a paused box shows nobody anything', async () => {
   const { x, show, expectFrame, nextFrames, everSeen } = await watchFrames()
   const name = (window: ColouredWindow, title: string) => {
     x.setProperty(window.id, 'WM_NAME', 'STRING', title)
@@ -106,7 +106,7 @@ test('a display and a share box show all that lies in them but our overlay; a pa
   }
   let nextY = 100
   const inside = await ColouredWindow.open(x, { x: 200, y: 200, width: 100, height: 100, color: blue })
-  await ColouredWindow.open(x, { x: 900, y: 200, width: 100, height: 100, color: orange })
+  const beside = await ColouredWindow.open(x, { x: 900, y: 200, width: 100, height: 100, color: orange })
   name(await ColouredWindow.open(x, { x: 250, y: 250, width: 100, height: 100, color: red }), 'orvelle-overlay')
   const box = await ColouredWindow.open(x, { x: 100, y: 100, width: 408, height: 334, color: 0xffd700 })
   name(box, 'Screen region to share:play')
@@ -123,11 +123,12 @@ test('a display and a share box show all that lies in them but our overlay; a pa
   box.setBounds({ x: 800 })
   await expectFrame(400, 'orange')
   name(box, 'Screen region to share:pause')
-  await nextFrames()
   inside.fill(green)
   box.setBounds({ x: 100 })
+  show({}) // The last viewer leaves, and another one comes.
+  show({ windows: [box.id, beside.id] })
+  await expectFrame(100, 'orange')
   await nextFrames()
-  await expectFrame(400, 'orange')
   expect([...everSeen]).toEqual(['blue', 'orange'])
   name(box, 'Screen region to share:play')
   await expectFrame(400, 'green')

@@ -78,6 +78,7 @@ function toWindowData(window: ListedWindow, order: number, openDialogs: readonly
     title,
     // A paused share box counts as a minimized window does: its picture stands still and it takes no input.
     visible: window.isVisible && !shareBox?.isPaused,
+    elsewhere: window.isVisible && !window.isInSight,
     fullscreen: window.isFullscreen,
     mainWindow: kind === 'ordinary' && !parent,
     orvelle: isOwn,

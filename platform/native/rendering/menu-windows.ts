@@ -154,7 +154,7 @@ export class MenuWindows {
     }))
   }
 
-  #placeOver({ bounds, frame, top, isVisible }: ListedWindow, displays: readonly Display[]): void {
+  #placeOver({ bounds, frame, top, isInSight }: ListedWindow, displays: readonly Display[]): void {
     const { client, extensions } = this.#x
     const { shape } = extensions
     const insets = this.#host.insets()
@@ -175,7 +175,7 @@ export class MenuWindows {
       shape.Mask(shape.Op.Set, shape.Kind.Bounding, menu.window, 0, 0, 0)
       const hidden = [[controls.x - place.x, controls.y - place.y, controls.width, controls.height]]
       shape.Rectangles(shape.Op.Subtract, shape.Kind.Bounding, menu.window, 0, 0, hidden)
-      if (isVisible && menu.isDrawn) client.MapWindow(menu.window)
+      if (isInSight && menu.isDrawn) client.MapWindow(menu.window)
       else client.UnmapWindow(menu.window)
       sibling = menu.window
     }

@@ -17,9 +17,11 @@ interface Known {
 
 const describingProperties: ReadonlySet<AtomName | undefined> = new Set([
   'WM_NAME',
+  'WM_STATE',
   'WM_TRANSIENT_FOR',
   '_GTK_FRAME_EXTENTS',
   '_NET_FRAME_EXTENTS',
+  '_NET_WM_DESKTOP',
   '_NET_WM_NAME',
   '_NET_WM_PID',
   '_NET_WM_STATE',
@@ -101,7 +103,9 @@ export class WindowList extends EventEmitter<Events> {
 
   #onRootEvent({ name, atom, wid, wid1 }: X11Event): void {
     if (name === 'PropertyNotify') {
-      if (atom === this.#x.atom('_NET_CLIENT_LIST_STACKING')) this.emit('restacked')
+      const property = this.#x.nameOf(atom)
+      if (property === '_NET_CURRENT_DESKTOP') this.#known.clear() // Other windows are in sight now.
+      if (property === '_NET_CURRENT_DESKTOP' || property === '_NET_CLIENT_LIST_STACKING') this.emit('restacked')
       return
     }
     const child = name === 'ConfigureNotify' ? wid1 : wid

@@ -49,6 +49,10 @@ export interface WindowData {
   mainWindow: boolean
   pid: number
   visible?: boolean
+  /** The sharer's screen is locked. The members' picture stands still until they see it again. */
+  paused?: boolean
+  /** It is on a workspace that isn't shown: members have its live picture, and the user doesn't see it. */
+  elsewhere?: boolean
   parent?: number
   /** macOS; 0 for none. */
   fullscreenGroupId?: number

@@ -27,7 +27,7 @@ export function isKeptWindow(window: WindowData): boolean {
 
 /** Whether the overlays must know of the window, if only because it covers others. */
 export function isPublishedWindow(window: WindowData): boolean {
-  return window.visible !== false && !isIgnored(window)
+  return window.visible !== false && !window.elsewhere && !isIgnored(window)
 }
 
 /** Whether what lies behind the window is seen, and gets the pointer. */
