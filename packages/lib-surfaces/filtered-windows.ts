@@ -11,6 +11,8 @@ export interface FilteredWindows {
   readonly implicitlyCapturedWindows: readonly WindowData[]
   /** One and the same object for as long as the share lasts. */
   readonly sharedDisplay?: OrvelleDisplay
+  /** The members then see nothing new and control nothing, but for the shared terminals. */
+  readonly isScreenLocked?: boolean
 }
 
 export const nothingShared: FilteredWindows = { shareableWindows: [], sharedWindows: [], implicitlyCapturedWindows: [] }

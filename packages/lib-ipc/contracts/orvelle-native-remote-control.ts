@@ -69,7 +69,7 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
   copyToClipboardFromActiveWindow: call<(jid: string, cut: boolean, display: OrvelleDisplay) => Promise<void>>(),
   /** Raises the window and gives it the focus, unless the user is typing elsewhere. */
   focusWindow: call<(jid: string, wid: number) => Promise<void>>(),
-  /** Drops what still waits of a member who has left. */
+  /** Drops what still waits of a member who has left, or may no longer control it. */
   dropInput: call<(jid: string) => Promise<void>>(),
   /** Drops all input that still waits, and gives the user back the keyboard and the pointer. */
   cleanup: call<() => Promise<void>>(),

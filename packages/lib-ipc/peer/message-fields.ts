@@ -78,7 +78,7 @@ export const windowData: v.GenericSchema<unknown, WindowData> = v.object({
   ...v.entriesFromList(['x', 'y', 'w', 'h', 'order', 'menuBars'], finite),
   ...v.entriesFromList(['owner', 'title', 'nativeSubrole'], v.string()),
   ...v.entriesFromList(['fullscreen', 'missionControl', 'orvelle', 'mainWindow'], v.boolean()),
-  ...v.entriesFromList(['visible', 'mainShareBox', 'removed'], v.optional(v.boolean())),
+  ...v.entriesFromList(['visible', 'paused', 'mainShareBox', 'removed'], v.optional(v.boolean())),
   scaleFactor: v.optional(v.pipe(finite, v.gtValue(0))),
   level: v.optional(finite),
   subrole: v.enum(WindowSubrole),

@@ -3,7 +3,7 @@ import { type BusSignal, socketPathOf, watchBus } from './d-bus.ts'
 
 type PowerEvents = Record<'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'newListener', []>
 
-/** Emits suspend, resume and screen lock events, starting with the first listener. Without logind it emits nothing. */
+/** Emits suspend, resume and screen lock events, starting with the first listener. Without a bus it emits nothing. */
 export const powerMonitor = new EventEmitter<PowerEvents>()
 
 powerMonitor.once('newListener', () => {
@@ -13,10 +13,14 @@ powerMonitor.once('newListener', () => {
     "type='signal',interface='org.freedesktop.login1.Manager',member='PrepareForSleep'",
     `type='signal',interface='org.freedesktop.DBus.Properties',member='PropertiesChanged',path='${session}'`,
   ]
-  watchBus(socket ?? '/run/dbus/system_bus_socket', rules, (signal) => {
+  const onSignal = (signal: BusSignal) => {
     const event = powerEvent(signal)
     if (event) powerMonitor.emit(event)
-  })
+  }
+  watchBus(socket ?? '/run/dbus/system_bus_socket', rules, onSignal)
+  // Only GNOME tells logind of its lock. The others' screen savers tell the user's own bus.
+  const sessionSocket = socketPathOf(process.env.DBUS_SESSION_BUS_ADDRESS ?? '')
+  if (sessionSocket) watchBus(sessionSocket, ["type='signal',member='ActiveChanged'"], onSignal)
 })
 
 /** In object paths logind escapes a leading digit and every non-alphanumeric character as "_" and its hex code. */
@@ -25,8 +29,12 @@ function sessionPath(id: string): string {
   return `/org/freedesktop/login1/session/${escaped}`
 }
 
-function powerEvent({ member, values }: BusSignal): keyof PowerEvents | undefined {
+function powerEvent({ interface: source, member, values }: BusSignal): keyof PowerEvents | undefined {
   if (member === 'PrepareForSleep') return values[0] ? 'suspend' : 'resume'
+  if (member === 'ActiveChanged') {
+    if (!source.endsWith('.ScreenSaver')) return undefined
+    return values[0] ? 'lock-screen' : 'unlock-screen'
+  }
   const changed = new Map(values[1] as [string, unknown][])
   if (!changed.has('LockedHint')) return undefined
   return changed.get('LockedHint') ? 'lock-screen' : 'unlock-screen'

@@ -2,19 +2,25 @@ import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import type { LocalShares, LocalSharesEvents } from '../sharing/local-shares.ts'
-import { controllableWindow } from './input-targets.ts'
+import { controllableWindow, isWithinReach } from './input-targets.ts'
 
 /** What the local user lets the other members control. */
 export type ControlGrant = Pick<LocalShares, 'filteredWindows' | 'remoteControlEnabled'> & Emits<LocalSharesEvents>
 
+/** Whether members may control anything now. Behind a locked screen, nobody would see what they do. */
+export function allowsControl({ remoteControlEnabled, filteredWindows }: ControlGrant): boolean {
+  return remoteControlEnabled && !filteredWindows.isScreenLocked
+}
+
 /** Whether keys and clipboard work that name this window are allowed now. A shared display takes them for any. */
-export function mayControl({ remoteControlEnabled, filteredWindows }: ControlGrant, wid: number): boolean {
-  return remoteControlEnabled && Boolean(filteredWindows.sharedDisplay ?? controllableWindow(filteredWindows, wid))
+export function mayControl(grant: ControlGrant, wid: number): boolean {
+  const { filteredWindows } = grant
+  return allowsControl(grant) && Boolean(filteredWindows.sharedDisplay ?? controllableWindow(filteredWindows, wid))
 }
 
 /** Calls back whenever a window or display that members could control is no longer open to them. */
 export function whenControlWithdrawn(scope: Scope, grant: ControlGrant, callback: () => void): void {
-  const granted = () => (grant.remoteControlEnabled ? surfacesOf(grant.filteredWindows) : [])
+  const granted = () => (allowsControl(grant) ? surfacesOf(grant.filteredWindows) : [])
   let before = granted()
   const compare = () => {
     const now = granted()
@@ -27,5 +33,5 @@ export function whenControlWithdrawn(scope: Scope, grant: ControlGrant, callback
 }
 
 function surfacesOf({ sharedDisplay, sharedWindows }: FilteredWindows): unknown[] {
-  return sharedDisplay ? [sharedDisplay] : sharedWindows.filter(({ visible }) => visible).map(({ id }) => id)
+  return sharedDisplay ? [sharedDisplay] : sharedWindows.filter(isWithinReach).map(({ id }) => id)
 }

@@ -70,6 +70,8 @@ export function serveSession(surroundings: SessionSurroundings) {
 
   const reader = new WindowReader(pageChannel()!, getTimingsCapture())
   const shares = new LocalShares(reader)
+  power.on('lock-screen', () => (shares.isScreenLocked = true))
+  power.on('unlock-screen', () => (shares.isScreenLocked = false))
   const viewing = new Viewing({
     sessions,
     events,

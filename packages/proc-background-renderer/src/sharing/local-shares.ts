@@ -30,6 +30,7 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
   readonly #vanished = new Map<number, { window: WindowData; at: number }>()
   #display: OrvelleDisplay | undefined
   #remoteControlEnabled = true
+  #isScreenLocked = false
 
   constructor(reader: Reader) {
     super()
@@ -56,6 +57,11 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
   set remoteControlEnabled(isEnabled: boolean) {
     this.#remoteControlEnabled = isEnabled
     this.emit('remote-control-changed', isEnabled)
+  }
+
+  set isScreenLocked(isLocked: boolean) {
+    this.#isScreenLocked = isLocked
+    this.#update()
   }
 
   /** Reads the window list again; a list younger than 200 ms is reused. */
@@ -133,7 +139,11 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
   }
 
   #update(): void {
-    this.filteredWindows = { ...filterWindows(this.#reader.windowData, this.#windowIds), sharedDisplay: this.#display }
+    this.filteredWindows = {
+      ...filterWindows(this.#reader.windowData, this.#windowIds),
+      sharedDisplay: this.#display,
+      isScreenLocked: this.#isScreenLocked,
+    }
     this.emit('shared-windows', this.filteredWindows)
   }
 }

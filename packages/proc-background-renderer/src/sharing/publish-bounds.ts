@@ -9,6 +9,7 @@ import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { overlapFraction, pictureOf, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { Peer } from '../peers/peer.ts'
+import { isTerminal } from './filter-windows.ts'
 import type { LocalShares } from './local-shares.ts'
 import type { Streamer } from './streamer.ts'
 
@@ -38,13 +39,18 @@ export function publishBounds(peer: Pick<Peer, 'scope' | 'send'>, sources: Bound
       return
     last = { windows, remoteControlEnabled, sentAt: Date.now() }
     const { isVideoStreaming } = streamer
+    const pause = windows.isScreenLocked ? { visible: false, paused: true } : {}
+    const positions = windows.sharedWindows.map((window) => ({
+      ...asSent(window, displays.all),
+      ...(isTerminal(window) ? {} : pause),
+    }))
     peer.send({
       event: DataChannelEvent.WINDOW_BOUNDS_EVENT,
       remoteControlEnabled,
-      positions: isVideoStreaming ? windows.sharedWindows.map((window) => asSent(window, displays.all)) : [],
+      positions: isVideoStreaming ? positions : [],
       locked: !isVideoStreaming,
       bounds: { x: 0, y: 0, width: workingArea.width, height: workingArea.height },
-      sharedDisplay: windows.sharedDisplay && displayAsWindowData(windows.sharedDisplay),
+      sharedDisplay: windows.sharedDisplay && { ...displayAsWindowData(windows.sharedDisplay), ...pause },
       sourceMetaData: { platform: platform.isWindows() ? 'windows' : 'macos' },
     })
   }
@@ -58,9 +64,11 @@ export function publishBounds(peer: Pick<Peer, 'scope' | 'send'>, sources: Bound
 }
 
 /** The end of the last window's share waits for the next turn: the window may be on its way into fullscreen. */
-function hasChanged({ sharedWindows, sharedDisplay }: FilteredWindows, sent: FilteredWindows): boolean {
+function hasChanged({ sharedWindows, sharedDisplay, isScreenLocked }: FilteredWindows, sent: FilteredWindows): boolean {
   return (
-    sharedDisplay !== sent.sharedDisplay || (sharedWindows.length > 0 && !isEqual(sharedWindows, sent.sharedWindows))
+    sharedDisplay !== sent.sharedDisplay ||
+    isScreenLocked !== sent.isScreenLocked ||
+    (sharedWindows.length > 0 && !isEqual(sharedWindows, sent.sharedWindows))
   )
 }
 

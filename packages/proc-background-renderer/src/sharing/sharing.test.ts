@@ -178,6 +178,26 @@ describe('the capture', () => {
     expect(await calls()).toEqual(['windows [2] along []'])
   })
 
+  test('stops while the screen is locked, also for a viewer who comes then, and the members are told', async () => {
+    const { sharing, shares, calls, join } = await startSession([makeWindow(1), makeWindow(terminalId)])
+    const { sent } = join()
+    await sharing.requestToShare({ sharedWindows: [1, terminalId] })
+    await calls()
+    shares.isScreenLocked = true
+    join()
+    expect(await calls()).toEqual([nothing])
+    expect(sent.at(-1)).toMatchObject({ positions: [{ visible: true }, { id: 1, visible: false, paused: true }] })
+    shares.isScreenLocked = false
+    expect(await calls()).toEqual(['windows [1] along []'])
+    expect(sent.at(-1)).toMatchObject({ positions: [{ visible: true }, { id: 1, visible: true }] })
+
+    await sharing.requestToShare({ shareDisplay: true, displayId: '11' })
+    await calls()
+    shares.isScreenLocked = true
+    expect(await calls()).toEqual(['no display'])
+    expect(sent.at(-1)).toMatchObject({ sharedDisplay: { visible: false, paused: true } })
+  })
+
   test('restarts three times for a viewer who sees nothing, but not after the share has ended', async () => {
     const { sharing, shares, calls, join } = await startSession([makeWindow(1)])
     const { handlers } = join()
@@ -273,7 +293,12 @@ test('the overlays get each new layout once, and the whole of it when they ask',
     scaleFactor: () => 1,
   })
 
-  await show(makeWindow(1, { clickThrough: true }), makeWindow(2), makeWindow(3, { visible: false }))
+  await show(
+    makeWindow(1, { clickThrough: true }),
+    makeWindow(2),
+    makeWindow(3, { visible: false }),
+    makeWindow(5, { elsewhere: true }),
+  )
   await show(makeWindow(1, { clickThrough: true, title: 'Renamed' }), makeWindow(2))
   await sharing.startSharingWindow(1)
   expect(postMessage).toHaveBeenCalledTimes(2)

@@ -84,9 +84,11 @@ export class Streamer {
   }
 
   #update(): void {
-    const { sharedWindows, implicitlyCapturedWindows, sharedDisplay } = this.#deps.shares.filteredWindows
+    const { sharedWindows, implicitlyCapturedWindows, sharedDisplay, isScreenLocked } =
+      this.#deps.shares.filteredWindows
     this.#setSharing(sharedDisplay !== undefined || sharedWindows.length > 0)
-    if (!this.isVideoStreaming || this.#isRestarting) this.#setCapture(undefined)
+    // Without a capture, the members keep the last picture.
+    if (!this.isVideoStreaming || this.#isRestarting || isScreenLocked) this.#setCapture(undefined)
     else if (sharedDisplay) this.#setCapture({ display: sharedDisplay })
     else this.#setCapture({ windows: requestFor(sharedWindows, implicitlyCapturedWindows) })
   }

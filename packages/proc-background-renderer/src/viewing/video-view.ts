@@ -68,8 +68,8 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
     })
 
     let isHidden = false
-    function showPause({ visible, mainShareBox }: WindowData): void {
-      const pause = visible !== false ? null : mainShareBox ? 'paused' : 'minimized'
+    function showPause({ visible, paused, mainShareBox }: WindowData): void {
+      const pause = visible !== false ? null : paused || mainShareBox ? 'paused' : 'minimized'
       notify('sharer-pause-changed', pause)
       if (isHidden === (pause !== null)) return
       isHidden = !isHidden
