@@ -11,7 +11,7 @@ export interface FilteredWindows {
   readonly implicitlyCapturedWindows: readonly WindowData[]
   /** One and the same object for as long as the share lasts. */
   readonly sharedDisplay?: OrvelleDisplay
-  /** The members then see nothing new and control nothing, but for the shared terminals. */
+  /** While it is, the members see nothing new, and control nothing but the shared terminals. */
   readonly isScreenLocked?: boolean
 }
 

@@ -74,22 +74,18 @@ function failure(child: ChildProcess, name: string): Promise<never> {
 }
 
 /**
- * Waits until the compositor runs and the window manager answers requests. Openbox announces itself earlier than that,
- * and leaves a request from that time unread until the next one arrives. Its answers are properties of the window that
- * asks, and the next program on the display gets that window's id. So none may be left.
+ * Waits until the compositor runs and the window manager answers a request. Openbox announces itself earlier than
+ * that, and leaves a request from that time unread until the next one arrives. It moves and shrinks the window that asks,
+ * at times when that has gone and the next program on the display has got the same ids. So the window has the last of them.
  */
 async function waitForDesktop(display: string): Promise<void> {
   const x = await XDisplay.open(display)
-  const { client, root } = x
-  const probe = client.AllocID()
-  client.CreateWindow(probe, root, 0, 0, 1, 1, 0, 0, 0, 0, {})
-  let [requests, answers] = [0, 0]
-  x.watch(probe, client.eventMask.PropertyChange!, () => answers++)
+  const probe = x.client.AllocID() | x.display.resource_mask
+  x.client.CreateWindow(probe, x.root, 0, 0, 1, 1, 0, 0, 0, 0, {})
   try {
-    while (requests === 0 || answers < requests || !(await x.hasCompositor())) {
+    while ((await x.numbers(probe, '_NET_FRAME_EXTENTS')).length === 0 || !(await x.hasCompositor())) {
       x.tellWindowManager(probe, '_NET_REQUEST_FRAME_EXTENTS', [])
-      requests++
-      for (let waits = 0; waits === 0 || (answers < requests && waits < 3); waits++) await sleep(10)
+      await sleep(10)
     }
   } finally {
     x.client.terminate()
