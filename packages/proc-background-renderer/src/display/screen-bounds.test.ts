@@ -24,8 +24,10 @@ test('our windows stay in their half on every display, which is still shared as 
   expect(desktop.displays.map((each) => screenBounds.isOn(each))).toEqual([false, true])
 })
 
-test('the scale of our display can change at any time', async () => {
+test('the scale and the id of our display can change at any time', async () => {
   const screenBounds = await ScreenBounds.forDisplay(display(1, 0))
   desktop.screenEvents.emit('display-changed', null, [display(2, 1280), { ...display(1, 0), scaleFactor: 2 }])
   await expect.poll(() => screenBounds.display.scaleFactor).toBe(2)
+  desktop.screenEvents.emit('display-changed', null, [display(5, 0)]) // The monitor is in another socket.
+  await expect.poll(() => screenBounds.display.displayId).toBe(5)
 })
