@@ -79,6 +79,12 @@ export class FirebaseService implements Hosted<Firebase> {
     return this.#presence.isShownOnline
   }
 
+  /** For when the machine's network or the server was away. */
+  async renewConnections(): Promise<void> {
+    logger.info('Renewing the connections to Firebase')
+    await (await import('./realtime-database.ts')).renewConnections()
+  }
+
   async disableRealTimeDatabase(): Promise<void> {
     logger.info('Taking Firebase realtime DB offline')
     ;(await import('./realtime-database.ts')).disconnect()

@@ -18,7 +18,7 @@ const cameraQuietMs = 5000
 
 interface MetricsDeps {
   post: PostMetrics
-  machine: AppService
+  machine: Pick<AppService, 'getCpuAndMemInfo' | 'getInitialMachineState'>
   native: Pick<OrvelleNative, 'getCpuThrottlingStats'>
 }
 

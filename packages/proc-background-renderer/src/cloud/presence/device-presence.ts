@@ -2,14 +2,19 @@ import { Scope } from '@orvelle/lib-base/scope.ts'
 import { VERSION_LABEL } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { getOSNameAndVersion } from '@orvelle/lib-ipc/helpers/os-info.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { noop } from 'es-toolkit'
 import { onDisconnect, type OnDisconnect, onValue, ref, serverTimestamp, set } from 'firebase/database'
 import { serverTimestamp as documentTime, setDoc } from 'firebase/firestore'
 import { power } from '../../clients.ts'
-import { realtimeDatabase } from '../realtime-database.ts'
+import { distantServer } from '../firebase-app.ts'
+import { untilNetworkChange } from '../network-change.ts'
+import { realtimeDatabase, renewConnections } from '../realtime-database.ts'
 import { documentAt } from '../stored.ts'
 
 const logger = rootLogger.namespace('presence')
 const heartbeatMs = 60_000
+/** Often enough for the others, and hardly noticeable on an idle machine. */
+const networkLookMs = 10_000
 
 const online = { online: true, t: serverTimestamp() }
 const offline = { online: false, t: serverTimestamp() }
@@ -35,6 +40,8 @@ export class DevicePresence {
   /** The write that the database performs, once, when the connection drops. */
   #onDisconnect?: OnDisconnect
   readonly #scope = new Scope()
+  /** Ends when the connection drops. */
+  #connection = new Scope()
 
   constructor(uid: string, deviceId: string, onConnected: () => void) {
     this.#device = ref(realtimeDatabase, `users-online/${uid}/${deviceId}`)
@@ -104,12 +111,15 @@ export class DevicePresence {
   async #connected(): Promise<void> {
     logger.info('Connection to Realtime DB established. User is online.')
     this.#isShownOnline = this.#hasConnected = true
+    this.#connection = this.#scope.child()
+    if (distantServer) untilNetworkChange(this.#connection, distantServer, networkLookMs).then(renewConnections, noop)
     await this.goOnline()
     this.#onConnected()
   }
 
   async #disconnected(): Promise<void> {
     if (this.#hasConnected) logger.warn('Lost connection to Realtime DB. User is offline.')
+    this.#connection.end()
     this.#onDisconnect = undefined // the database has executed it by now
     this.#isShownOnline = false // first, or the offline value would be written after reconnecting
     await this.goOffline()
