@@ -17,6 +17,8 @@ type SessionEvents = {
   'following-changed': [deviceId: string | null]
   'transcription-available-changed': [isAvailable: boolean]
   'transcription-auto-start-changed': [startsByItself: boolean]
+  /** The call goes on in another network in a moment, without the user's camera and shares. */
+  'network-changed': []
   /** The overall level of the call quality has changed. */
   OVERALL_QUALITY: [quality: CallQualityDescriptor]
   /** Any part of the call quality has changed. */

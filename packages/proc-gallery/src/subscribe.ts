@@ -5,6 +5,7 @@ import { logger } from './logger.ts'
 import { useChat } from './stores/chat.ts'
 import { useDevices } from './stores/devices.ts'
 import { useMembers } from './stores/members.ts'
+import { useNotice } from './stores/notice.ts'
 import { useQuality } from './stores/quality.ts'
 import { useSharing } from './stores/sharing.ts'
 import { useTranscription } from './stores/transcription.ts'
@@ -44,6 +45,13 @@ function subscribeToSession(scope: Scope): void {
   scope.on(api, 'local-shared-windows-changed', useSharing().onLocalSharedWindowsChanged)
   scope.on(api, 'remote-shared-windows-changed', viewing.onRemoteSharedWindowsChanged)
   scope.on(api, 'following-changed', (deviceId) => (viewing.followingDeviceId = deviceId))
+  scope.on(api, 'network-changed', () => {
+    const members = useMembers()
+    // The next conference gives the voices the same ids, by which their players would take them for the dead ones.
+    members.audioStreams.clear()
+    const hasMore = members.localUser.videoEnabled || useSharing().numLocalWindowsShared > 0
+    if (hasMore) useNotice().show('The network has changed. Your camera and shared windows are off.')
+  })
   scope.on(api, 'transcription-auto-start-changed', (isAuto) => (transcription.isAutoStartPending = isAuto))
   scope.on(api, 'transcription-available-changed', setAvailable)
   logger.warnIfFails('Failed to ask whether transcription is available', () =>

@@ -11,7 +11,7 @@ const desktop = { showMessageBox: vi.fn() }
 const mainMenu = { getUserProfile: vi.fn(), getLocalAppSettings: vi.fn(), showReturnTo: vi.fn() }
 const tryToReturn = vi.fn()
 const shares = { remoteControlEnabled: true }
-const cloud = { disableRealTimeDatabase: vi.fn(), enableRealTimeDatabase: vi.fn() }
+const cloud = { renewConnections: vi.fn() }
 let power: DelegatingEventEmitter<{ resume: [] }>
 let wait: Scope
 let comeBack: ComeBack
@@ -63,7 +63,7 @@ test('a lost call comes back muted when its server answers, unless it keeps gett
     [{ orvelle: kitchen, userProfile: { onJoin: { muteMicOnJoin: true } } }],
   ])
   expect(mainMenu.showReturnTo.mock.lastCall).toEqual([kitchen.id])
-  expect(cloud.enableRealTimeDatabase).toHaveBeenCalledAfter(cloud.disableRealTimeDatabase)
+  expect(cloud.renewConnections).toHaveBeenCalledBefore(tryToReturn)
   wait.end()
   expect(mainMenu.showReturnTo.mock.lastCall).toEqual([null])
   for (let loss = 0; loss < 5; loss++) {
@@ -149,6 +149,22 @@ test.each<[string, number, () => unknown]>([
   await pass(600)
   expect(desktop.showMessageBox).toHaveBeenCalledTimes(boxes)
   expect(tryToReturn).not.toHaveBeenCalled()
+})
+
+test('a call goes on after a change of network, unless that happens again and again or the machine has slept', async () => {
+  const goesOn = async () => (await comeBack.prepareContinuation(openSession())) !== undefined
+  const answers = []
+  for (let change = 0; change < 5; change++) {
+    answers.push(await goesOn())
+    await pass(5)
+  }
+  expect(answers).toEqual([true, true, true, false, false])
+  await pass(60)
+  expect(await goesOn()).toBe(true)
+  await pass(60)
+  power.emit('resume')
+  await pass(5)
+  expect(await goesOn()).toBe(false)
 })
 
 test('a clock that is set is no sleep', async () => {

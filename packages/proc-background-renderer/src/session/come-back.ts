@@ -2,11 +2,11 @@ import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { type DesktopRemoteService, lastCallBox } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
-import type { Firebase } from '@orvelle/lib-ipc/contracts/firebase.ts'
 import type { Settings } from '@orvelle/lib-ipc/contracts/settings.ts'
 import { joinFailureNotice } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { noop } from 'es-toolkit'
+import type { FirebaseService } from '../cloud/firebase-service.ts'
 import type { SessionStart, SessionWindows } from '../frontend/session-windows.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
 import type { Session } from './session.ts'
@@ -34,7 +34,7 @@ interface LostCall {
 }
 
 interface ComeBackDeps {
-  cloud: Pick<Firebase, 'disableRealTimeDatabase' | 'enableRealTimeDatabase'>
+  cloud: Pick<FirebaseService, 'renewConnections'>
   desktop: Pick<DesktopRemoteService, 'showMessageBox'>
   power: Emits<{ resume: [] }>
   /** Its service is missing while the window opens anew after a crash. */
@@ -57,6 +57,17 @@ export class ComeBack {
     deps.power.on('resume', () => (this.#wokeAt = performance.now()))
   }
 
+  /**
+   * Returns what a session needs that goes on with this one in its window, after a change of network. Without an answer the
+   * call is lost like any other: it has been too often, or the machine has slept, and nobody expects to be heard.
+   */
+  async prepareContinuation(session: Session): Promise<SessionStart | undefined> {
+    const hasSlept = performance.now() - this.#wokeAt < steadyMs
+    if (hasSlept || !this.#mayReturnTo(session)) return undefined
+    this.#returnedAt = performance.now()
+    return this.#prepareStart(session)
+  }
+
   /** A session that has never been joined was a failed way back, or a first join whose server was lost. */
   async afterLossOf(session: Session, wasRemoved: boolean): Promise<void> {
     if (wasRemoved) {
@@ -65,11 +76,11 @@ export class ComeBack {
       await this.#tell('You have been removed from the call', `You may no longer be a member of "${name}".`)
       return
     }
-    if (session.hasJoined) this.#lost = this.#mayReturnTo(session) ? this.#expectReturn(session) : undefined
+    if (session.wasInCall) this.#lost = this.#mayReturnTo(session) ? this.#expectReturn(session) : undefined
     const lost = this.#lost
     if (!lost || lost.scope.hasEnded || session.isRefused || this.#isTooLate(lost)) return this.#giveUp(session)
     lost.session.refusal = session.refusal
-    if (!session.hasJoined) {
+    if (lost.session !== session) {
       lost.pause = lost.scope.child()
       await lost.pause.sleep(afterFailureMs).catch(noop)
     }
@@ -147,8 +158,7 @@ export class ComeBack {
     if (!start) return this.#giveUp(session)
     // An outage can leave the database's connection dead, and its client would take up to a minute to find out.
     // Meanwhile the room's record would lack the user.
-    await cloud.disableRealTimeDatabase()
-    await cloud.enableRealTimeDatabase()
+    await cloud.renewConnections()
     if (scope.hasEnded) return
     this.#returnedAt = performance.now()
     await sessionWindows.tryToReturn(start)

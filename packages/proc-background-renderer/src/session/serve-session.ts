@@ -12,10 +12,12 @@ import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { pageChannel } from '@orvelle/lib-ipc/process/page-channel.ts'
 import { getTimingsCapture } from '@orvelle/lib-ipc/timings/get-timings-capture.ts'
 import { surfacesChannel } from '@orvelle/lib-surfaces/surface-state.ts'
+import { noop } from 'es-toolkit'
 import { desktop, menu, native, power } from '../clients.ts'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import { auth } from '../cloud/firebase-app.ts'
 import type { FirebaseService } from '../cloud/firebase-service.ts'
+import { untilNetworkChange } from '../cloud/network-change.ts'
 import { shouldAutoStartTranscription } from '../cloud/rooms/room-metadata.ts'
 import type { JitsiBackendFacade } from '../conference/jitsi-backend-facade.ts'
 import { composeControl } from '../control/compose-control.ts'
@@ -46,6 +48,9 @@ import { Sessions } from './sessions.ts'
 import { SessionStarter } from './start-session.ts'
 import { Transcription } from './transcription.ts'
 
+/** Until a change is noticed, the members don't hear each other. */
+const networkLookMs = 1000
+
 interface SessionSurroundings {
   conferences: JitsiBackendFacade
   cloud: FirebaseService
@@ -63,7 +68,8 @@ export function serveSession(surroundings: SessionSurroundings) {
   const sessions = new Sessions()
   const peers = new Peers<PeerParts>(conferences)
   const following = new Following(sessions, peers, events)
-  const chat = new ChatRelay(new ChatHubClient<'background'>(), conferences)
+  const chatHub = new ChatHubClient<'background'>()
+  const chat = new ChatRelay(chatHub, conferences)
   const transcription = new Transcription({ events, conferences, shouldAutoStartTranscription })
   const signedInUid = () => auth.currentUser?.uid
   const feedback = new Feedback({ cloud, frontend: frontend.dialogRequests, logIntake, signedInUid })
@@ -134,16 +140,24 @@ export function serveSession(surroundings: SessionSurroundings) {
     control,
     viewing,
     metrics: telemetry.steps,
+    followNetwork: (session) => {
+      const change = untilNetworkChange(session.scope, session.configAddress!, networkLookMs)
+      change.then((lastThere) => leaver.changeNetwork(session, lastThere), noop)
+    },
     monitorCallQuality: ({ scope }) => monitorCallQuality(scope, conferences, events, telemetry.metrics),
   })
   const leaver = new SessionLeaver({
     sessions,
+    events,
     conferences,
     native,
     menu,
     feedback,
     metrics: telemetry.steps,
     terminals,
+    cloud,
+    chat: chatHub,
+    starter,
     sessionWindows: frontend.sessionWindows,
     comeBack: new ComeBack({
       cloud,

@@ -4,6 +4,7 @@ import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferen
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-servers.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SessionStart } from '../frontend/session-windows.ts'
 import type { Peer } from '../peers/peer.ts'
 import { Peers } from '../peers/peers.ts'
 import { FakeRealtimeValues } from '../testing/fake-realtime-values.ts'
@@ -59,6 +60,7 @@ function setUp() {
     transcription,
     metrics,
     monitorCallQuality,
+    followNetwork() {},
     configuration: {
       getVideoServerConfig,
       fetchTheLatestConfig: step(),
@@ -77,12 +79,19 @@ function setUp() {
     control: { begin() {} },
     viewing: { startSession() {} },
   })
-  const comeBack = { afterLossOf: step() }
+  const next = {
+    userProfile: ann,
+    orvelle: kitchen,
+    localAppSettings: settings,
+    sessionStartedBy: 'connection-restored',
+  }
+  const comeBack = { afterLossOf: step(), prepareContinuation: async () => next as SessionStart }
   const native = { leaveOrvelle: step() }
   const terminals = { closeAll: step() }
   const sessionWindows = { isReturning: false }
   const leaver = new SessionLeaver({
     sessions,
+    events: { emit: () => true },
     conferences,
     menu,
     feedback,
@@ -90,6 +99,9 @@ function setUp() {
     native,
     terminals,
     comeBack,
+    starter,
+    cloud: { renewConnections: step() },
+    chat: { send() {} },
     sessionWindows,
   })
   return {
@@ -212,6 +224,37 @@ test.each([
   expect(app.comeBack.afterLossOf).toHaveBeenCalledTimes(returns)
   expect(app.terminals.closeAll).toHaveBeenCalledTimes(1 - returns)
   expect(app.feedback.maybeCollectUserFeedback).not.toHaveBeenCalled()
+})
+
+test.each<[string, () => unknown, { opened: boolean[]; windowsClosed: number; returns: number }]>([
+  ['goes on as it was', () => {}, { opened: [false], windowsClosed: 0, returns: 0 }],
+  [
+    'takes a click on "Mute" that comes meanwhile',
+    () => app.members.deactivateAudio(app.sessions.require().localUser),
+    { opened: [true], windowsClosed: 0, returns: 0 },
+  ],
+  ['ends with a click on "Leave"', () => app.leaver.leaveSession(), { opened: [], windowsClosed: 1, returns: 0 }],
+  [
+    'comes back like any other if that fails',
+    () => app.conferences.open.mockRejectedValueOnce(new Error('lost')),
+    { opened: [false], windowsClosed: 1, returns: 1 },
+  ],
+])('after a change of network the call %s', async (_what, act, { opened, windowsClosed, returns }) => {
+  await app.start()
+  const session = app.sessions.require()
+  session.hasJoined = true
+  app.conferences.open.mockClear()
+  app.conferences.leave.mockReturnValueOnce(after(500))
+  const changed = app.leaver.changeNetwork(session, Date.now() - 4000)
+  await vi.advanceTimersByTimeAsync(100)
+  act()
+  await vi.advanceTimersByTimeAsync(500)
+  await changed
+  expect(app.conferences.open.mock.calls.map((call) => call.at(-1))).toEqual(
+    opened.map((muteMicOnJoin) => ({ muteMicOnJoin })),
+  )
+  expect(gallery.interrupted).toHaveBeenCalledTimes(windowsClosed)
+  expect(app.comeBack.afterLossOf).toHaveBeenCalledTimes(returns)
 })
 
 test.each([false, true])(

@@ -36,6 +36,8 @@ export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   membership?: SessionDB
   /** The local user is in the room's record. */
   hasJoined = false
+  /** It goes on with a call in which the user was before the machine changed its network. */
+  isContinued = false
   /** The start has failed. The session window tells the user, and then leaves. */
   hasFailed = false
   /** A conference has lost its server. */
@@ -66,6 +68,11 @@ export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   get state(): SessionConnectionState {
     if (this.scope.hasEnded) return SessionConnectionState.DISCONNECTING
     return this.hasJoined ? SessionConnectionState.CONNECTED : SessionConnectionState.CONNECTING
+  }
+
+  /** Whether its loss takes the user out of a call, and isn't just a failed join. */
+  get wasInCall(): boolean {
+    return this.hasJoined || this.isContinued
   }
 
   /** How far the clock has run ahead of the machine since the start. */

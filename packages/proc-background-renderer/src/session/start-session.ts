@@ -51,6 +51,8 @@ export interface StartDeps {
   viewing: Pick<Viewing, 'startSession'>
   metrics: Pick<MetricSteps, 'begin' | 'connecting' | 'connected' | 'joined'>
   monitorCallQuality(session: Session): Promise<void>
+  /** Called as soon as the session knows its conference server. */
+  followNetwork(session: Session): void
 }
 
 /** Takes a session from the session window's request to the local user's entry in the room's record. */
@@ -90,6 +92,7 @@ export class SessionStarter {
       const config = await untilEnd(connecting, this.#fetchConfig(session, connecting.signal, span))
       expectStep()
       session.configAddress = config.avConfigJsUrl
+      this.#deps.followNetwork(session)
       session.joining.after(slowJoinMs, () => {
         logger.report(`Taking longer than ${slowJoinMs}ms to join session`, undefined, {}, LogLevel.Warn)
         span.warn(`Join has taken longer than ${slowJoinMs}ms`)
