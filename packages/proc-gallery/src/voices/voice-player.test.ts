@@ -23,13 +23,13 @@ function makePlayer() {
   return { scope, element, player: new VoicePlayer(element, 'ann', scope) }
 }
 
-test('only a stream with another track is played again', async () => {
+test('only a stream with another track is played again, or one that has been away', async () => {
   const { player, element } = makePlayer()
-  for (const stream of [null, streamOf('a'), streamOf('a'), streamOf('b'), null]) {
+  for (const stream of [null, streamOf('a'), streamOf('a'), streamOf('b'), null, streamOf('b')]) {
     player.setStream(stream)
     await vi.advanceTimersByTimeAsync(0)
   }
-  expect(element.play).toHaveBeenCalledTimes(2)
+  expect(element.play).toHaveBeenCalledTimes(3)
 })
 
 test('a stream that is still live is heard until its successor has played for a moment', async () => {
