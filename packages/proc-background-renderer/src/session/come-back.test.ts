@@ -151,17 +151,9 @@ test.each<[string, number, () => unknown]>([
   expect(tryToReturn).not.toHaveBeenCalled()
 })
 
-test('a call goes on after a change of network, unless that happens again and again or the machine has slept', async () => {
+test('a call goes on after any number of changes of network, but not when the machine has just woken', async () => {
   const goesOn = async () => (await comeBack.prepareContinuation(openSession())) !== undefined
-  const answers = []
-  for (let change = 0; change < 5; change++) {
-    answers.push(await goesOn())
-    await pass(5)
-  }
-  expect(answers).toEqual([true, true, true, false, false])
-  await pass(60)
-  expect(await goesOn()).toBe(true)
-  await pass(60)
+  for (let change = 0; change < 10; change++) expect(await goesOn()).toBe(true)
   power.emit('resume')
   await pass(5)
   expect(await goesOn()).toBe(false)

@@ -16,6 +16,8 @@ const logger = rootLogger.namespace('session-api')
 /** Later, the user no longer expects to be in the call. */
 const longestWaitMs = 5 * 60_000
 const longestNapMs = 60_000
+/** A machine that wakes can take so long to get into its network. */
+const justAwakeMs = 60_000
 const betweenProbesMs = 2000
 const probeLimitMs = 5000
 const afterFailureMs = 10_000
@@ -58,14 +60,11 @@ export class ComeBack {
   }
 
   /**
-   * Returns what a session needs that goes on with this one in its window, after a change of network. Without an answer the
-   * call is lost like any other: it has been too often, or the machine has slept, and nobody expects to be heard.
+   * Returns what a session needs that goes on with this one after a change of network. Without an answer the call is lost like
+   * any other: after a sleep nobody expects to be heard.
    */
   async prepareContinuation(session: Session): Promise<SessionStart | undefined> {
-    const hasSlept = performance.now() - this.#wokeAt < steadyMs
-    if (hasSlept || !this.#mayReturnTo(session)) return undefined
-    this.#returnedAt = performance.now()
-    return this.#prepareStart(session)
+    return performance.now() - this.#wokeAt < justAwakeMs ? undefined : this.#prepareStart(session)
   }
 
   /** A session that has never been joined was a failed way back, or a first join whose server was lost. */
