@@ -82,7 +82,7 @@ export class SessionLeaver {
     if (session.scope.hasEnded) return
     logger.info('The network has changed, and the call goes on in the new one')
     events.emit('network-changed')
-    await this.#lose(session, { next })
+    await this.#lose(session, { next, retryUntil: lastThere + briefLossMs })
   }
 
   /** The session window couldn't enter a lost room again. */
@@ -95,11 +95,15 @@ export class SessionLeaver {
 
   async #lose(
     session: Session,
-    { wasRemoved = false, next }: { wasRemoved?: boolean; next?: SessionStart } = {},
+    {
+      wasRemoved = false,
+      next,
+      retryUntil = 0,
+    }: { wasRemoved?: boolean; next?: SessionStart; retryUntil?: number } = {},
   ): Promise<void> {
     session.isInterrupted = true
     await this.leaveSession(true)
-    if (next && !session.isUnwanted && (await this.#goOn(session, next))) return
+    if (next && !session.isUnwanted && (await this.#goOn(session, next, retryUntil))) return
     const kept = await logger.errorIfFails('Failed to leave in response to error: we encountered another error.', () =>
       session.window.interrupted(),
     )
@@ -112,11 +116,12 @@ export class SessionLeaver {
   }
 
   /**
-   * Nothing may wait before the new session is there, which takes the next click on the microphone's button. Returns false if
-   * the call is lost after all.
+   * Nothing may wait before the new session is there, which takes the next click on the microphone's button. A failure before
+   * that time gets a second try. Returns false if the call is lost after all.
    */
-  async #goOn({ localUser }: Session, { userProfile, orvelle, localAppSettings }: SessionStart): Promise<boolean> {
+  async #goOn({ localUser }: Session, next: SessionStart, retryUntil: number): Promise<boolean> {
     const { sessions, starter, menu, chat } = this.#deps
+    const { userProfile, orvelle, localAppSettings } = next
     const onJoin = { ...userProfile.onJoin, muteMicOnJoin: !localUser.micEnabled }
     const start = starter.startNewSession({ ...userProfile, onJoin }, orvelle, localAppSettings)
     const session = sessions.current!
@@ -129,8 +134,10 @@ export class SessionLeaver {
     } catch (error) {
       if (session.scope.hasEnded) return true // Whoever has ended it also takes care of the window.
       logger.warn('The call could not go on in the new network', { reason: String(error) })
+      session.isInterrupted = true
       await this.leaveSession(true)
-      return session.isUnwanted
+      // Chromium drops connections that are being made when the machine gets a further address, as it does in a new network.
+      return session.isUnwanted || (Date.now() < retryUntil && this.#goOn(session, next, 0))
     }
   }
 

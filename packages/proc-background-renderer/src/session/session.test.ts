@@ -235,9 +235,14 @@ test.each<[string, () => unknown, { opened: boolean[]; windowsClosed: number; re
   ],
   ['ends with a click on "Leave"', () => app.leaver.leaveSession(), { opened: [], windowsClosed: 1, returns: 0 }],
   [
-    'comes back like any other if that fails',
+    'tries it twice',
     () => app.conferences.open.mockRejectedValueOnce(new Error('lost')),
-    { opened: [false], windowsClosed: 1, returns: 1 },
+    { opened: [false, false], windowsClosed: 0, returns: 0 },
+  ],
+  [
+    'comes back like any other if both tries fail',
+    () => app.conferences.open.mockRejectedValue(new Error('lost')),
+    { opened: [false, false], windowsClosed: 1, returns: 1 },
   ],
 ])('after a change of network the call %s', async (_what, act, { opened, windowsClosed, returns }) => {
   await app.start()
