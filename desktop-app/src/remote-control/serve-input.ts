@@ -1,5 +1,6 @@
 import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { End } from '@orvelle/lib-base/scope.ts'
+import type { InputDelayEvents } from '@orvelle/lib-ipc/contracts/input-delays.ts'
 import { nativeInput } from '@orvelle/lib-ipc/contracts/native-input.ts'
 import type { UserPointerEvents } from '@orvelle/lib-ipc/contracts/user-pointer.ts'
 import { SHARE_BOX_KIND } from '@orvelle/lib-ipc/helpers/app-constants.ts'
@@ -24,15 +25,18 @@ export async function openInput(): Promise<MembersInput> {
 
 /** Lets this page inject input. However the page ends, nothing that it has pressed stays down. */
 export function serveInput(page: WindowHandle, { input, clipboard }: MembersInput): void {
-  serveWindow(page.browserWindow.webContents.ipc, nativeInput, input, userMoves(input), clipboard)
+  serveWindow(page.browserWindow.webContents.ipc, nativeInput, input, eventsOf(input), clipboard)
   void page.whenClosed().then(() => input.reset())
 }
 
 /** The pointer is looked at only while somebody listens. */
-function userMoves(input: DesktopInput): Emits<UserPointerEvents> {
+function eventsOf(input: DesktopInput): Emits<UserPointerEvents & InputDelayEvents> {
   const ends = new Map<unknown, End>()
   return {
-    on: (_event, listener) => ends.set(listener, input.followUser(listener)),
+    on(event, listener) {
+      const follow = event === 'pointer-moved' ? 'followUser' : 'followDelays'
+      ends.set(listener, input[follow](listener as never))
+    },
     off(_event, listener) {
       ends.get(listener)?.()
       ends.delete(listener)

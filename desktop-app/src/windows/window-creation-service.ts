@@ -1,4 +1,5 @@
 import assert from 'node:assert'
+import { inputDelays } from '@orvelle/lib-ipc/contracts/input-delays.ts'
 import { orvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
 import { guestKeystrokesChannel } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
 import type { WindowCreationOptions, WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
@@ -74,6 +75,7 @@ export class WindowCreationService implements Hosted<Contract> {
     const isBackground = (sender: number) => this.#manager.kindOf(sender) === 'background-renderer'
     restrictRelay(guestKeystrokesChannel, isBackground)
     restrictRelay(userPointer.channel, isBackground)
+    restrictRelay(inputDelays.channel, isBackground)
     const serveStorage: WindowStep = ({ window }) => {
       window.webContents.ipc.on(signInKeyChannel, (event) => (event.returnValue = signInKey))
       window.webContents.ipc.on(saveStorageChannel, () => session.defaultSession.flushStorageData())

@@ -1,4 +1,5 @@
 import { type Api, call, events, service } from '../rpc/service-descriptor.ts'
+import type { InputDelayEvents } from './input-delays.ts'
 import type { Bounds, Point } from './types/geometry.ts'
 import type { UserPointerEvents } from './user-pointer.ts'
 
@@ -23,7 +24,7 @@ export interface KeyTarget extends KeyPlace {
  * keyboard away from the user waits until they pause.
  */
 export const nativeInput = service('native-input', {
-  ...events<UserPointerEvents>(),
+  ...events<UserPointerEvents & InputDelayEvents>(),
   movePointer: call<(jid: string, target: PointerTarget) => Promise<void>>(),
   pressButton: call<(jid: string, target: PointerTarget, button: number) => Promise<void>>(),
   releaseButton: call<(jid: string, target: PointerTarget, button: number) => Promise<void>>(),

@@ -2,6 +2,7 @@ import { pageChannel } from '../process/page-channel.ts'
 import { type Client, createProxy } from '../rpc/create-proxy.ts'
 import type { ServiceDescriptor } from '../rpc/service-descriptor.ts'
 import { getWebContentsRegistry } from '../rpc/web-contents-registry.ts'
+import { inputDelays } from './input-delays.ts'
 import { orvelleNativeRemoteControl } from './orvelle-native-remote-control.ts'
 import { userPointer } from './user-pointer.ts'
 
@@ -15,6 +16,9 @@ export const remoteControlClient = () => clientOf(orvelleNativeRemoteControl)
 
 /** Returns a client that hears of the user's moves also after a restart of the remote-control process. */
 export const userPointerClient = () => clientOf(userPointer)
+
+/** The same for what it tells of members whose input waits. */
+export const inputDelaysClient = () => clientOf(inputDelays)
 
 function clientOf<Service>(descriptor: ServiceDescriptor<Service>): Client<Service> {
   const registeredId = getWebContentsRegistry().get('remote-control')

@@ -39,6 +39,7 @@ export const DataChannelEvent = {
   DATA_CHANNEL_DESCRIPTION_EVENT: 'DATA_CHANNEL_DESCRIPTION_EVENT',
   DATA_CHANNEL_CANDIDATE_EVENT: 'DATA_CHANNEL_CANDIATE_EVENT',
   PING: 'PING',
+  INPUT_DELAY_EVENT: 'INPUT_DELAY_EVENT',
   REQUEST_FOLLOW: 'REQUEST_FOLLOW',
   FILE_TRANSFER_METADATA: 'FILE_TRANSFER_METADATA',
   FILE_TRANSFER_CHUNK: 'FILE_TRANSFER_CHUNK',
@@ -92,6 +93,9 @@ const catalogue = v.variant('event', [
     unAlteredKey: v.optional(shortText),
     isComposed: v.optional(v.boolean()),
   }),
+
+  // Comes again and again while the receiver's input waits for the sharer to pause.
+  kind('INPUT_DELAY_EVENT', { delay: v.picklist(['waiting', 'over', 'dropped']) }),
 
   // The ids count the sender's pastes and copies, so that the chunks of two texts are never joined.
   kind('PASTE_TEXT_EVENT', { text: v.string(), wid, id: v.optional(integer), last }),

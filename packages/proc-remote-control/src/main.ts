@@ -1,3 +1,4 @@
+import { inputDelays } from '@orvelle/lib-ipc/contracts/input-delays.ts'
 import { nativeInput } from '@orvelle/lib-ipc/contracts/native-input.ts'
 import { orvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
 import { remoteControlTelemetry } from '@orvelle/lib-ipc/contracts/remote-control-telemetry.ts'
@@ -17,6 +18,7 @@ try {
   registerProxy(remoteControlTelemetry, { enableTolvaneLogging: startLogUpload })
   const input = createProxy(nativeInput)
   registerProxy(userPointer, input)
+  registerProxy(inputDelays, input)
   registerProxy(orvelleNativeRemoteControl, remoteControlService(input))
   sendIpcReady()
 } catch (error) {

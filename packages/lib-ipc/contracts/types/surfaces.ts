@@ -106,15 +106,18 @@ export interface RemoteControlHint {
   id: number
   mediaSourceId?: string
   remoteControlEnabled?: boolean
+  /** Shown in place of whether remote control is on. */
+  notice?: string
   bounds: Bounds | null
   visible: boolean
   /** Milliseconds until it hides. */
   timeout: number | null
 }
 
-/** What the hint's page is told on its broadcast channel: whether remote control is on. */
+/** What the hint's page is told on its broadcast channel: whether remote control is on, or what to say instead. */
 export interface RemoteControlHintState {
   state: boolean
+  notice?: string
 }
 
 export interface TerminalGrid {

@@ -48,7 +48,7 @@ export class HintWindow {
   }
 
   async updateRemoteControlHint(hint: RemoteControlHint): Promise<void> {
-    const { visible, timeout, remoteControlEnabled, bounds, mediaSourceId } = hint
+    const { visible, timeout, remoteControlEnabled, notice, bounds, mediaSourceId } = hint
     const session = this.#sessionScope()
     if (visible) this.open()
     const window = await this.#window
@@ -59,7 +59,7 @@ export class HintWindow {
     }
     const { scope, bwId, page } = window
     if (remoteControlEnabled !== undefined) {
-      page.postMessage({ state: remoteControlEnabled } satisfies RemoteControlHintState)
+      page.postMessage({ state: remoteControlEnabled, notice } satisfies RemoteControlHintState)
     }
     this.#cancelHiding?.()
     if (!visible || timeout) {

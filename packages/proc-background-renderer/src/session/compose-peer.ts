@@ -26,6 +26,7 @@ export function composePeer(peer: Peer, features: PeerFeatures) {
     ...theirTerminals.handlers,
     ...features.terminals.addPeer(peer),
     WINDOW_BOUNDS_EVENT: (message) => surfaces.onBounds(message),
+    INPUT_DELAY_EVENT: (message) => surfaces.onInputDelay(message),
     REQUEST_FOLLOW: () => features.following.requestToFollow(peer),
   }
   return { handlers, surfaces }

@@ -1,4 +1,5 @@
 import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import type { InputDelay } from '@orvelle/lib-ipc/contracts/input-delays.ts'
 import { type RemoteControlHint, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { pointInRect, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import { minBy } from 'es-toolkit'
@@ -7,6 +8,9 @@ import type { PairWindow } from './pair-window.ts'
 
 const controlHintMs = 1700
 const viewHintMs = 2500
+/** The sharer repeats once a second that the input waits. */
+const waitingHintMs = 2500
+const droppedHintMs = 5000
 
 interface HintedSurface {
   readonly mode: WindowMode
@@ -49,16 +53,14 @@ export class RemoteControlHints {
     else this.show(surface)
   }
 
-  show({ mode, window }: HintedSurface): void {
-    const remoteControlEnabled = mode === WindowMode.CONTROL
-    this.#surroundings.updateHint({
-      id: window?.nativeId ?? 0,
-      mediaSourceId: window?.mediaSourceId,
-      remoteControlEnabled,
-      bounds: window?.bounds ?? null,
-      visible: true,
-      timeout: remoteControlEnabled ? controlHintMs : viewHintMs,
-    })
+  show(surface: HintedSurface): void {
+    this.#show(surface, surface.mode === WindowMode.CONTROL ? controlHintMs : viewHintMs)
+  }
+
+  showInputDelay(surface: HintedSurface, delay: InputDelay, sharer: string): void {
+    if (delay === 'waiting') this.#show(surface, waitingHintMs, `Waiting for ${sharer} to pause`)
+    else if (delay === 'dropped') this.#show(surface, droppedHintMs, 'Your input was dropped')
+    else this.#hide()
   }
 
   onMousePositionChanged(point: Point): void {
@@ -73,6 +75,18 @@ export class RemoteControlHints {
     if (surface !== this.#tracked) return
     this.#tracked = undefined
     this.#hide()
+  }
+
+  #show({ mode, window }: HintedSurface, timeout: number, notice?: string): void {
+    this.#surroundings.updateHint({
+      id: window?.nativeId ?? 0,
+      mediaSourceId: window?.mediaSourceId,
+      remoteControlEnabled: mode === WindowMode.CONTROL,
+      notice,
+      bounds: window?.bounds ?? null,
+      visible: true,
+      timeout,
+    })
   }
 
   #hide(): void {

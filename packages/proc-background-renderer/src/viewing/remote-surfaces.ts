@@ -1,4 +1,5 @@
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+import { firstNameOf } from '@orvelle/lib-components/people/user-names.ts'
 import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
@@ -9,6 +10,7 @@ import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { throttle } from 'es-toolkit'
 import type { Peer } from '../peers/peer.ts'
 import { hasUsableSize, remoteRecords } from './remote-records.ts'
+import type { RemoteControlHints } from './remote-control-hints.ts'
 import type { SurfaceRegistry } from './surface-registry.ts'
 import type { OpenView } from './surface-view.ts'
 import { Surface, type SurfaceContext } from './surface.ts'
@@ -22,6 +24,7 @@ const newSurfacesLimit = { burst: 100, perSecond: 2 }
 const updateIntervalMs = 50
 
 export interface RemoteSurfacesContext extends SurfaceContext {
+  hints: SurfaceContext['hints'] & Pick<RemoteControlHints, 'showInputDelay'>
   peer: Peer
   surfaces: SurfaceRegistry<Surface>
   views: Record<SurfaceType, OpenView>
@@ -69,6 +72,13 @@ export class RemoteSurfaces {
     logger.info('Bringing remote windows to top', { inRemoteOrder })
     const orderOf = (surface: Surface) => (inRemoteOrder ? surface.remoteOrder : this.#context.localOrder(surface))
     for (const { window } of this.remoteWindows.sort((a, b) => orderOf(b) - orderOf(a))) await window?.raise()
+  }
+
+  /** The sharer is using their own keyboard, so what the local user does in the pair window has to wait. */
+  onInputDelay({ delay }: PeerMessage<'INPUT_DELAY_EVENT'>): void {
+    const controlled = this.remoteWindows.filter(({ mode }) => mode === WindowMode.CONTROL)
+    const surface = controlled.find(({ window }) => window?.isFocused) ?? controlled[0]
+    if (surface) this.#context.hints.showInputDelay(surface, delay, firstNameOf(this.#sharer) || 'them')
   }
 
   /** Hides the member's pair windows, also those that open later. */

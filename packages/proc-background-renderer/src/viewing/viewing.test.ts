@@ -209,6 +209,21 @@ describe('surfaces', () => {
     ])
   })
 
+  test('input that waits for the sharer or was dropped is named over the window that the user controls', async () => {
+    const { surfaces, share } = join('ann')
+    await share([makeWindow(7), makeWindow(8)])
+    viewing.modes.setMode('ann', 'ann:window:7', 'view')
+    for (const delay of ['waiting', 'over', 'dropped'] as const) {
+      surfaces.onInputDelay({ event: 'INPUT_DELAY_EVENT', delay })
+    }
+    const { nativeId } = windowOf('ann:window:8')
+    expect(hints).toMatchObject([
+      { id: nativeId, visible: true, notice: 'Waiting for ann to pause' },
+      { visible: false },
+      { id: nativeId, visible: true, notice: 'Your input was dropped' },
+    ])
+  })
+
   test('a switch on the handle of a window shows the hint, also when its sharer refuses', async () => {
     const { share } = join('ann')
     await share([makeWindow(7)])
