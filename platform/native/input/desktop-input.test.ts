@@ -152,12 +152,14 @@ test("nothing goes to another program's pop-up, off the screen, or to the window
   await expect.poll(() => target.heard).toEqual(['key'])
   await menu.grabKeyboard()
   const late = input.pressKey('bob', { window, key: 'b', modifiers: [] })
+  const lateClick = input.pressButton('eve', { window, x: 280, y: 195 }, 1)
   await sleep(100)
   await menu.grabKeyboard() // Answered after any key that was sent.
   expect(target.heard).toEqual(['key'])
   menu.releaseKeyboard()
   expect(await late).toBe(true)
-  await expect.poll(() => target.heard).toEqual(['key', 'key'])
+  await lateClick
+  await expect.poll(() => target.heard.toSorted()).toEqual(['button 1 at 280,195', 'key', 'key'])
   expect(menu.heard).toEqual([])
 })
 

@@ -224,7 +224,7 @@ export class UsersPlace {
   }
 
   async #isMembersMenuOpen(): Promise<boolean> {
-    const menu = (await this.#routes.isKeyboardGrabbed()) ? await this.#routes.findFrontMenu() : undefined
+    const menu = await this.#routes.findGrabbingMenu()
     return menu !== undefined && this.#isOfMember(menu)
   }
 }
