@@ -103,13 +103,6 @@ export class InputRoutes {
     return (await this.#windowsAt(point)).at(-1)
   }
 
-  /** The window that gets the focus by a click where the pointer is. */
-  async findPointed(): Promise<number | undefined> {
-    const { client, root } = this.#x
-    const { rootX: x, rootY: y } = await ask<Record<'rootX' | 'rootY', number>>((a) => client.QueryPointer(root, a))
-    return this.findWindowAt({ x, y }).catch(() => undefined)
-  }
-
   /** Whether the window, or a dialog of it, has the focus. */
   async hasFocus(window: number): Promise<boolean> {
     if (window === (await this.#readFocus())) return true
