@@ -37,6 +37,13 @@ test.each([
   expect(route(message)).toMatchObject({ participantId: 'her', currentUserId: 'me', ...record })
 })
 
+test('a replayed text was not written after those that follow, however slow the clock of this machine is', () => {
+  const text = JSON.stringify({ type: 'chat-text', text: 'hello' })
+  const timeOf = (deliveryStamp?: string) => routeChatMessage({ senderId: 'her', text, deliveryStamp }, me).timestamp
+  const replayed = timeOf(new Date(Date.now() + 300_000).toISOString())
+  expect(replayed <= timeOf()).toBe(true)
+})
+
 test("a member can't write under another name than the room shows", () => {
   const text = JSON.stringify({ type: 'chat-text', text: 'hello', senderName: 'You' })
   expect(routeChatMessage({ senderId: 'her', senderName: 'Eve', text }, me).nickname).toBe('Eve')
