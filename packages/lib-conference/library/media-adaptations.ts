@@ -197,6 +197,15 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       replace: '    _actOnIceFailed() {\n        if (this._conference.jvbJingleSession !== this._session) return;\n',
     },
   ],
+  // On a busy machine, the state has gone on before the event arrives. One end would stay at the bridge, alone.
+  'a connection that is already completed counts as connected': [
+    {
+      file: session,
+      find: '            switch (this.peerconnection.iceConnectionState) {\n',
+      replace: `            const { iceConnectionState } = this.peerconnection;
+            switch (iceConnectionState === 'completed' && !this.wasConnected ? 'connected' : iceConnectionState) {\n`,
+    },
+  ],
   // An inactive direction removes the sources, and a return to the bridge would be silent until they are negotiated again.
   'speech over the bridge is paused during a direct call, and stays negotiated': [
     {
