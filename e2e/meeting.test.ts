@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { asBlinkColour, blinkColours, shareBlinkingWindow } from './fixtures/meeting/blinking-window.ts'
 import { expectBackInMainMenu, expectInRecord, expectPerceived } from './fixtures/meeting/expectations.ts'
@@ -100,5 +102,20 @@ test('a third member comes, exchanges messages with both, and moves on to anothe
   await Promise.all([expectInRecord(team, ['Carl'], garden), expectInRecord(team, ['Ann', 'Bob'])])
   await expect.poll(() => isDirect(bob)).toBe(true)
   await Promise.all([expectPerceived(bob, ['Ann'], ['Ann']), expectPerceived(carl, []), expectLive(bobsWindow)])
+  await leave(ann, bob, carl)
+})
+
+test('half a minute later, the cameras of three members are as large as at the start', async () => {
+  const windows = await join(ann, bob, carl)
+  for (const member of team.members) await member.click('Turn on camera')
+  const heightsIn = (window: Page) =>
+    window
+      .locator('.remote video')
+      .evaluateAll((videos) => videos.map((video) => (video as HTMLVideoElement).videoHeight))
+  const heights = async () => (await Promise.all(windows.map(heightsIn))).flat()
+  const six = Array<number>(6).fill(360)
+  await expect.poll(heights).toEqual(six)
+  await sleep(30_000)
+  expect(await heights()).toEqual(six)
   await leave(ann, bob, carl)
 })
