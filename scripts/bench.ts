@@ -25,6 +25,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   chat: async () => (await import('@orvelle/e2e/bench/chat.ts')).benchChat(),
   logging: async () => (await import('@orvelle/e2e/bench/logging.ts')).benchLogging(),
   cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
+  call: async () => (await import('@orvelle/e2e/bench/call.ts')).benchCall(),
   company: async () => (await import('@orvelle/e2e/bench/company.ts')).benchCompany(),
   menu: async () => (await import('@orvelle/e2e/bench/menu.ts')).benchMenu(),
   terminal: async () => (await import('@orvelle/e2e/bench/terminal.ts')).benchTerminal(),

@@ -47,6 +47,7 @@ const testPrograms = {
   pgrep: 'procps',
   watch: 'procps',
 }
+const benchPrograms = { 'espeak-ng': 'espeak-ng' }
 /** By the path of a file in them. */
 const fonts = {
   '/usr/share/fonts/truetype/dejavu': 'fonts-dejavu-core',
@@ -62,6 +63,7 @@ export function missingPackages(command) {
     ...applicationPrograms,
     ...((isTesting || !process.env.DISPLAY) && displayPrograms),
     ...(isTesting && testPrograms),
+    ...(command === 'bench' && benchPrograms),
   }
   const lacking = (table, isThere) => Object.keys(table).flatMap((name) => (isThere(name) ? [] : table[name]))
   const packages = lacking(programs, onPath)

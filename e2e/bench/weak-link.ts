@@ -1,17 +1,13 @@
-import { type ChildProcess, fork } from 'node:child_process'
-import { once } from 'node:events'
-import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
 import { showClockPage, watchClockPage } from '../fixtures/capture/clock-page.ts'
-import type { NarrowLink } from '../fixtures/conference/distant-server.ts'
 import { shareWindows, startEventLog } from '../fixtures/meeting/desktop.ts'
 import type { Member } from '../fixtures/meeting/member.ts'
 import { PairWindow } from '../fixtures/meeting/pair-window.ts'
 import { gatherTeam } from '../fixtures/meeting/team.ts'
-import { launchOffice, type Office } from '../fixtures/office.ts'
-import { portsOf } from './ports-of.ts'
+import type { Office } from '../fixtures/office.ts'
+import { inDistantOffice, type Weaken } from './distant-office.ts'
 
 const settleMs = 10_000
 const measuredMs = 20_000
@@ -21,22 +17,9 @@ const latestVoiceMs = 1500
  * Ann sends her camera and a scrolling window to Bob and Carl, 40 ms from the server. Bob's link carries 500 kbit/s;
  * the baseline is the same call before it was narrowed.
  */
-export async function benchWeakLink(): Promise<Figure[]> {
-  const office = await launchOffice({ hasConference: true })
-  const server = fork(
-    path.join(import.meta.dirname, '../fixtures/conference/distant-server.ts'),
-    [`--key-file=${office.servicesFolder}/conference.key`, `--port=${office.conferencePort}`],
-    { stdio: ['pipe', 'pipe', 'inherit', 'ipc'] },
-  )
-  try {
-    await once(server.stdout!, 'data')
-    return await office.during(() => benchCall(office, server))
-  } finally {
-    server.kill()
-  }
-}
+export const benchWeakLink = (): Promise<Figure[]> => inDistantOffice(benchCall)
 
-async function benchCall(office: Office, server: ChildProcess): Promise<Figure[]> {
+async function benchCall(office: Office, weaken: Weaken): Promise<Figure[]> {
   const settings = { sharingNotificationPreference: 'never' } as const
   const { members, room } = await gatherTeam(office, ['Ann', 'Bob', 'Carl'] as const, { settings })
   const [ann, bob, carl] = members
@@ -57,7 +40,7 @@ async function benchCall(office: Office, server: ChildProcess): Promise<Figure[]
     }
 
     const wide = await measure()
-    server.send({ ports: portsOf(bob), bitsPerSecond: 500_000 } satisfies NarrowLink)
+    weaken(bob, { bitsPerSecond: 500_000 })
     const narrow = await measure()
     const rate = (ages: number[]) => (1000 * ages.length) / measuredMs
     const heardShare = (delays: number[]) => (100 * delays.filter(Number.isFinite).length) / delays.length
