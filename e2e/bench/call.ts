@@ -11,6 +11,8 @@ import { inDistantOffice } from './distant-office.ts'
 declare const reception: ReceptionMeter
 
 const measuredMs = 60_000
+/** Of what is sent over the weak link. */
+const lostShare = 0.03
 
 const quantities = [
   ['height', 'height', 'lines'],
@@ -24,11 +26,11 @@ const quantities = [
  * What three people with cameras get of each other in a minute. Ann and Bob have good links, and Carl's loses packets. The
  * baseline is what two browsers get that are connected directly, over a link of either kind.
  */
-export async function benchCall(lostShare = 0.03): Promise<Figure[]> {
+export async function benchCall(): Promise<Figure[]> {
   const devices = await livelyDevices()
   try {
-    const [ann, bob, carl] = await measureMeeting(devices.args, lostShare)
-    const [good, weak] = await measureDirectCall(devices.args, lostShare)
+    const [ann, bob, carl] = await measureMeeting(devices.args)
+    const [good, weak] = await measureDirectCall(devices.args)
     const loss = `${100 * lostShare} % loss`
     return [
       ...compare('Ann, good link', ann!, good!),
@@ -43,7 +45,7 @@ export async function benchCall(lostShare = 0.03): Promise<Figure[]> {
 const compare = (receiver: string, got: Reception, directly: Reception): Figure[] =>
   quantities.map(([key, name, unit]) => figure(`${receiver}: ${name}`, got[key], unit, directly[key]))
 
-async function measureMeeting(args: string[], lostShare: number): Promise<Reception[]> {
+async function measureMeeting(args: string[]): Promise<Reception[]> {
   const script = await bundleForPage(`${import.meta.dirname}/../fixtures/meeting/reception.ts`)
   return inDistantOffice(async (office, weaken) => {
     const { members, room } = await gatherTeam(office, ['Ann', 'Bob', 'Carl'] as const, { args })
@@ -58,7 +60,7 @@ async function measureMeeting(args: string[], lostShare: number): Promise<Recept
   })
 }
 
-async function measureDirectCall(args: string[], lostShare: number): Promise<Reception[]> {
+async function measureDirectCall(args: string[]): Promise<Reception[]> {
   const call = await openDirectCall(args, [0, lostShare])
   try {
     return await measure(call.pages)
