@@ -1,12 +1,11 @@
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
-import { startDistantServer } from '../fixtures/conference/start-distant-server.ts'
 import { gatherTeam, launchTeam } from '../fixtures/meeting/team.ts'
 import { TerminalWindow } from '../fixtures/meeting/terminal-window.ts'
-import { launchOffice } from '../fixtures/office.ts'
+import type { Office } from '../fixtures/office.ts'
 import { until } from '../patience.ts'
-import { portsOf } from './ports-of.ts'
+import { inDistantOffice, type Weaken } from './distant-office.ts'
 
 const keyCount = 41
 const floodCount = 5
@@ -16,7 +15,10 @@ const settleMs = 8000
 const watchedMs = 20_000
 const livelyGrid = { cols: 178, rows: 48 }
 
-export const benchTerminal = async (): Promise<Figure[]> => [...(await benchShell()), ...(await benchLivelyScreen())]
+export const benchTerminal = async (): Promise<Figure[]> => [
+  ...(await benchShell()),
+  ...(await inDistantOffice(benchLivelyScreen)),
+]
 
 /** A guest's terminal in one instance against the host's own window in another. */
 async function benchShell(): Promise<Figure[]> {
@@ -63,42 +65,34 @@ async function benchShell(): Promise<Figure[]> {
 }
 
 /** How far guests are behind a program that draws a large screen each second. The baseline is the host's own window. */
-async function benchLivelyScreen(): Promise<Figure[]> {
-  const office = await launchOffice({ hasConference: true })
-  const server = await startDistantServer(office)
-  try {
-    return await office.during(async () => {
-      const options = { env: { SHELL: '/bin/sh' }, displaySize: '1920x1080' }
-      const { members, room } = await gatherTeam(office, ['Ann', 'Bob', 'Carl'] as const, options)
-      const [ann, bob, carl] = members
-      await Promise.all(members.map((member) => member.join(room)))
-      await ann.meets(bob, carl)
-      await ann.person.do(() => services.session.createPairshell())
-      const [host, bobs, carls] = await Promise.all([
-        TerminalWindow.find(ann),
-        TerminalWindow.find(bob),
-        TerminalWindow.find(carl),
-      ])
-      await host.growTo(livelyGrid)
-      await host.type(`${process.execPath} ${path.join(import.meta.dirname, '../fixtures/lively-screen.ts')}\n`)
-      const measure = async () => {
-        await sleep(settleMs)
-        return Promise.all([watchLag(host), watchLag(bobs)])
-      }
-
-      server.send({ ports: portsOf(bob), bitsPerSecond: 500_000 })
-      const [own, narrow] = await measure()
-      // An application of an earlier version doesn't answer either.
-      await carls.page.evaluate(() => void (emulator!.write = () => {}))
-      const [ownLater, besideSilent] = await measure()
-      return [
-        figure('lively screen over 500 kbit/s, at most behind', narrow, 'ms', own),
-        figure('the same beside a guest who never answers', besideSilent, 'ms', ownLater),
-      ]
-    })
-  } finally {
-    server.kill()
+async function benchLivelyScreen(office: Office, weaken: Weaken): Promise<Figure[]> {
+  const options = { env: { SHELL: '/bin/sh' }, displaySize: '1920x1080' }
+  const { members, room } = await gatherTeam(office, ['Ann', 'Bob', 'Carl'] as const, options)
+  const [ann, bob, carl] = members
+  await Promise.all(members.map((member) => member.join(room)))
+  await ann.meets(bob, carl)
+  await ann.person.do(() => services.session.createPairshell())
+  const [host, bobs, carls] = await Promise.all([
+    TerminalWindow.find(ann),
+    TerminalWindow.find(bob),
+    TerminalWindow.find(carl),
+  ])
+  await host.growTo(livelyGrid)
+  await host.type(`${process.execPath} ${path.join(import.meta.dirname, '../fixtures/lively-screen.ts')}\n`)
+  const measure = async () => {
+    await sleep(settleMs)
+    return Promise.all([watchLag(host), watchLag(bobs)])
   }
+
+  weaken(bob, { bitsPerSecond: 500_000 })
+  const [own, narrow] = await measure()
+  // An application of an earlier version doesn't answer either.
+  await carls.page.evaluate(() => void (emulator!.write = () => {}))
+  const [ownLater, besideSilent] = await measure()
+  return [
+    figure('lively screen over 500 kbit/s, at most behind', narrow, 'ms', own),
+    figure('the same beside a guest who never answers', besideSilent, 'ms', ownLater),
+  ]
 }
 
 /** The longest time for which the window still had an earlier last line than the program had printed. */
