@@ -4,7 +4,7 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startVirtualDisplay } from '../virtual-display.ts'
 import { XDisplay } from '../x11/x-display.ts'
 import { watchFocus } from './focus.ts'
-import { expectAnswer } from './user-elsewhere.ts'
+import { expectAnswer, isUserElsewhere } from './user-elsewhere.ts'
 import { settingsOf } from './window-settings.ts'
 import { XWindow } from './x-window.ts'
 
@@ -65,7 +65,7 @@ test('in a Wayland session, where most programs have no X window, the one in use
   const first = show(ownWindow())
   await expect.poll(active).toBe(first.id)
   x.setNumbers(x.root, '_NET_ACTIVE_WINDOW', 'WINDOW', [0]) // As the window manager does then.
-  await active() // The application has heard of it.
+  await expect.poll(isUserElsewhere).toBe(true)
   const second = show(ownWindow())
   await expect.poll(() => x.numbers(second.id, '_NET_WM_STATE')).toContain(x.atom('_NET_WM_STATE_DEMANDS_ATTENTION'))
 })
