@@ -13,6 +13,7 @@ const run = promisify(execFile)
 
 test.each([
   ['names no server', ['--version=99.1.0'], 'are needed'],
+  ['names a server without https', ['--server-url=team.example', '--version=99.1.0'], 'must be an https address'],
   ['has no number of its own', ['--server-url=none'], 'are needed'],
   ["isn't newer than the team's last release", ['--server-url=none', '--version=99.0.0'], 'the last release is 99.0.0'],
   ['would have another key', ['--server-url=none', '--version=99.1.0'], 'ENOENT'],
