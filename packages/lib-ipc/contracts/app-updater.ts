@@ -2,7 +2,6 @@ import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import type { AppUpdate } from './types/machine.ts'
 
 export const appUpdater = service('app-updater', {
-  cancelDownload: call<() => Promise<void>>(),
   checkIfUpdateAvailable: call<() => Promise<AppUpdate | null>>(),
   downloadUpdateIfAvailable: call<() => Promise<AppUpdate | null>>(),
   /** Reports its progress on the channel `eventName` to the calling window. */
@@ -18,5 +17,6 @@ export const appUpdater = service('app-updater', {
   // The contract has these too, but no other process asks for them.
   /** Returns the result of the last check. */
   getUpdateAvailable: call<() => Promise<AppUpdate | null>>(),
+  cancelDownload: call<() => Promise<void>>(),
 })
 export type AppUpdater = Api<typeof appUpdater>
