@@ -47,6 +47,12 @@ test.each([
     50_000,
     Infinity,
   ],
+  [
+    'one that always answers too late',
+    { ann: { delayMs: 5, bytesPerSecond: 1e7 }, bob: { delayMs: 2500, bytesPerSecond: 1e7 } },
+    30_000,
+    Infinity,
+  ],
 ])('output fills %s without a long queue', async (_name, links, leastRate, longestQueueMs) => {
   const { perSecond, queueMs } = await sendOver(links)
   expect(perSecond).toBeGreaterThan(leastRate)

@@ -16,6 +16,8 @@ const roundSizes = { least: 4000, most: 250_000 }
 const leastBytesPerSecond = 50_000
 /** A guest who takes longer has probably stopped. The others wait for it no more until it answers again. */
 const longestAnswerMs = 2000
+/** One that is always late, or answers what nobody has asked, would otherwise stop the others again and again. */
+const unawaitedMs = 5000
 /** So much later than usual an answer may come. A voice that shares the link waits as long. */
 const toleratedQueueMs = 40
 
@@ -52,6 +54,8 @@ export class PacedOutput {
   #bytesSinceQuestion = 0
   /** The shortest time in which each guest has answered. Those of older versions never do. */
   readonly #usualMs = new Map<string, number>()
+  /** The guests who were too late a short while ago. */
+  readonly #unawaited = new Set<string>()
   /** How many snapshots have gone out, and how many parts of output since the last one. */
   #generation = 0
   #sequenceNumber = 0
@@ -103,7 +107,8 @@ export class PacedOutput {
   /** The guests who have answered before, but not yet this time. */
   get #awaited(): string[] {
     const { answered } = this.#question ?? {}
-    return answered ? this.#deps.guests().filter((guest) => this.#usualMs.has(guest) && !answered.has(guest)) : []
+    const isAwaited = (guest: string) => this.#usualMs.has(guest) && !this.#unawaited.has(guest)
+    return answered ? this.#deps.guests().filter((guest) => isAwaited(guest) && !answered.has(guest)) : []
   }
 
   /** While a question is on its way, one more round may follow it. */
@@ -158,7 +163,11 @@ export class PacedOutput {
   #ask(numbers: FrameNumbers, endsScreen: boolean): void {
     this.#question?.stopWaiting()
     const stopWaiting = this.#scope.after(longestAnswerMs, () => {
-      for (const guest of this.#awaited) this.#usualMs.delete(guest)
+      for (const guest of this.#awaited) {
+        this.#usualMs.delete(guest)
+        this.#unawaited.add(guest)
+        this.#scope.after(unawaitedMs, () => this.#unawaited.delete(guest))
+      }
       this.#onAnswered({ isLate: true })
     })
     const [askedAt, answered] = [performance.now(), new Set<string>()]
