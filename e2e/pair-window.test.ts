@@ -100,9 +100,10 @@ test('a pair window follows the size of the shared window and passes on input by
 
   // View mode and draw mode send no input: the log begins with the click in control mode.
   await window.click(0.1, 0.1)
-  await xdotool(bob, 'key', 'v', 'ctrl+shift+m')
+  await xdotool(bob, 'key', 'v', 'ctrl+shift+v', 'ctrl+shift+m')
   const bobsSession = await bob.sessionWindow()
   await expect.poll(() => bobsSession.getByLabel('Unmute').count()).toBe(1)
+  expect(await bobsSession.getByLabel('Turn on camera').count()).toBe(1)
   await window.chooseMode('Draw')
   await window.click(0.2, 0.2)
   await xdotool(bob, 'key', 'd')
