@@ -69,8 +69,11 @@ export class Streams {
       const sourceName = track.getSourceName?.()
       if (!track.isLocal() && sourceName) void this.#stage.selectTrack(sourceName)
       this.events.emit('video-mute-changed', event)
-    } else if (track.isLocal()) this.updateUsers()
-    else this.events.emit('audio-stream', { ...event, action: 'added' })
+    } else if (track.isLocal()) {
+      // The session's list may take seconds, and the user would be heard behind the sign of a muted microphone.
+      this.events.emit('audio-mute-changed', event)
+      this.updateUsers()
+    } else this.events.emit('audio-stream', { ...event, action: 'added' })
   }
 
   #onRemoved(track: Track): void {

@@ -95,6 +95,14 @@ test("a member's camera that goes off while the call has no track of it is repor
   expect(changes).toEqual([['ann', false]])
 })
 
+test('the own microphone is shown as soon as it is sent', async () => {
+  const shown: boolean[] = []
+  voice.streams.events.on('audio-mute-changed', ({ local, enabled }) => local && shown.push(enabled))
+  await voice.open('kitchen', openParams)
+  conference().fire('conference.trackAdded', new FakeTrack('audio'))
+  expect(shown).toEqual([true])
+})
+
 test("a member's voice is reported, and a recorder's is not", async () => {
   const heard: unknown[] = []
   voice.streams.events.on('audio-stream', ({ avJid, action }) => heard.push([avJid, action]))
