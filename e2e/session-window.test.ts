@@ -172,6 +172,7 @@ test('a hasty or held press counts once, and typing after a click switches nothi
   await input.xdotool('click', '--repeat', 2, '--delay', 150, 1)
   await expectLabels('Unmute')
   await input.xdotool('sleep', 0.5, 'type', 'git status\n')
+  await input.xdotool('click', 3, 'type', 'git status\n')
   await input.xdotool('keydown', 'ctrl+shift+m', 'sleep', 1, 'keyup', 'ctrl+shift+m')
   await expectLabels('Unmute', 'Mute')
 

@@ -300,6 +300,7 @@ test('a display and the inside of the share box reach the viewer, until the shar
 
   await clickInShareBox(ann, 118)
   await expect.poll(() => windowsTitled(ann, 'Screen region to share:pause')).toEqual([boxId])
+  await xdotool(ann, 'key', 'space')
   await startTerminal(ann, 'Secret', red, '200x60+0+40')
   await sleep(2000)
   await expectColour(region, blue, 0.1)

@@ -1,6 +1,6 @@
-import { guardDoubleClicks } from '@orvelle/lib-components/window/guard-double-clicks.ts'
+import { guardPresses } from '@orvelle/lib-components/window/guard-presses.ts'
 import { startPage } from '@orvelle/lib-components/window/start-page.ts'
 import ShareBox from './ShareBox.vue'
 
-guardDoubleClicks()
+guardPresses()
 startPage(ShareBox)

@@ -15,8 +15,10 @@ test('a double click counts as one, a later click takes it back, and only a key 
     [1450, 0],
   ] as const) {
     button.focus()
-    const click = new MouseEvent('click', { detail, bubbles: true })
-    button.dispatchEvent(Object.defineProperty(click, 'timeStamp', { value: timeStamp }))
+    for (const type of ['mouseup', 'click']) {
+      const event = new MouseEvent(type, { detail, bubbles: true })
+      button.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }))
+    }
     expect(document.activeElement).toBe(detail === 0 ? button : document.body)
   }
   expect(clicks).toEqual([1000, 1400, 1450])
