@@ -1,3 +1,4 @@
+import { latinKey } from '@orvelle/lib-base/latin-key.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { watch } from 'vue'
 import { hub } from './clients.ts'
@@ -28,6 +29,13 @@ export function startChat(scope: Scope, roomName: string, orvelleId: string, his
     void history.saveAll()
   }
   addEventListener('pagehide', tearDown, { signal: scope.signal })
+  document.addEventListener('keydown', dropStrayPaste, { signal: scope.signal }) // The window's event goes to the menu.
+}
+
+/** With the focus beside a field, Ctrl+Shift+V pastes nothing. Left to the application menu, it would turn on the camera. */
+function dropStrayPaste(event: KeyboardEvent): void {
+  const pastes = event.ctrlKey && event.shiftKey && /^v$/i.test(latinKey(event))
+  if (pastes && !(event.target as Element).matches(':read-write')) event.preventDefault()
 }
 
 function joinSession(orvelleId: string): void {
