@@ -85,6 +85,7 @@ export class Camera {
   async #turnOff(): Promise<void> {
     const track = this.#track
     this.#track = undefined
+    if (!this.#isOff) this.events.emit('camera-awaited', false) // It may still be opening, and then has no track to tell it.
     this.#isOff = true
     await this.#room.logger.errorIfFails('Failed to turn the camera off', async () => track?.dispose())
   }

@@ -65,7 +65,9 @@ export class Microphone {
     room.onJoined(({ scope, params }) => {
       const suppression = params.useNoiseReduction ? createNoiseSuppression?.() : undefined
       this.#noiseSuppression = suppression
-      scope.add(() => void this.#turnOff().then(() => suppression?.destroy()))
+      // The call may go on in another network, with the microphone as the user has left it.
+      const isMutedNow = () => this.#isMuted || this.#current?.isSilenced === true
+      scope.add(() => void this.#turnOff(isMutedNow()).then(() => suppression?.destroy()))
     })
   }
 
@@ -223,14 +225,14 @@ export class Microphone {
 
   async #giveUp(): Promise<void> {
     if (!this.#isMuted) this.events.emit('microphone-failed')
-    await this.#turnOff()
+    this.#isMissing = true
+    await this.#turnOff(true) // As the session window shows it.
   }
 
-  /** The next microphone starts muted, as the session window shows it. */
-  async #turnOff(): Promise<void> {
+  async #turnOff(startsNextMuted: boolean): Promise<void> {
     const former = this.#current
     this.#current = undefined
-    this.#startsMuted = this.#isMissing = true
+    this.#startsMuted = startsNextMuted
     if (former) await dispose(former)
   }
 

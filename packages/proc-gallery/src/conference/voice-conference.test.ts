@@ -23,6 +23,11 @@ beforeEach(() => {
 })
 
 const conference = () => library.connections[0]!.conferences[0]!
+async function muteInMixer() {
+  const { source } = library.tracks[0]!
+  source.muted = true
+  source.dispatchEvent(new Event('mute'))
+}
 
 test('emits when each member starts and stops speaking', async () => {
   const levels: unknown[] = []
@@ -55,6 +60,18 @@ test.each(['joining muted', 'an early mute'])('%s mutes the microphone before an
   expect(conference().getLocalAudioTrack()?.isMuted()).toBe(true)
 })
 
+test.each<[string, (lose: () => Promise<void>) => unknown, boolean]>([
+  ['is on as before', (lose) => lose(), false],
+  ['stays muted', (lose) => voice.microphone.muteAudio().then(lose), true],
+  ['is muted by a click in between', (lose) => lose().then(() => voice.microphone.muteAudio()), true],
+  ["is muted if it was so in the system's mixer", (lose) => muteInMixer().then(lose), true],
+])('when a call goes on in another network, the microphone %s', async (_how, act, isMuted) => {
+  await voice.open('kitchen', openParams)
+  await act(() => voice.room.leave(true))
+  await voice.open('kitchen', openParams)
+  expect(library.connections[1]!.conferences[0]!.getLocalAudioTrack()?.isMuted()).toBe(isMuted)
+})
+
 test('a camera that is toggled before the join starts with the conference, and a removed one is released', async () => {
   await voice.camera.toggleLocalVideo(true)
   expect(library.tracks).toEqual([])
@@ -81,6 +98,21 @@ test.each(['before the join', 'while the camera opens'])('a second click %s take
   await opened
   await vi.waitUntil(() => conference().getLocalVideoTrack()?.isMuted() ?? when === 'before the join')
   expect(shown).toEqual([true, false])
+})
+
+test('a camera that opens while the conference is lost stays off in the next one, and is shown so', async () => {
+  const shown: boolean[] = []
+  voice.camera.events.on('camera-awaited', (isAwaited) => shown.push(isAwaited))
+  await voice.open('kitchen', openParams)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  library.opening = promise
+  const toggled = voice.camera.toggleLocalVideo(true)
+  await voice.room.leave(true)
+  resolve()
+  await toggled
+  await voice.open('kitchen', openParams)
+  expect(shown).toEqual([true, false])
+  expect(library.tracks.filter(({ type, isLive }) => type === 'video' && isLive)).toEqual([])
 })
 
 test("a member's camera that goes off while the call has no track of it is reported", async () => {
