@@ -7,6 +7,7 @@ import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { FirebaseService } from '../cloud/firebase-service.ts'
 import type { SessionStart, SessionWindows } from '../frontend/session-windows.ts'
+import type { LocalShares } from '../sharing/local-shares.ts'
 import type { MetricSteps } from '../telemetry/compose-metrics.ts'
 import type { LocalTerminals } from '../terminals/local-terminals.ts'
 import type { ComeBack } from './come-back.ts'
@@ -35,6 +36,7 @@ export interface LeaveDeps {
   cloud: Pick<FirebaseService, 'renewConnections'>
   chat: Pick<ChatHubClient<'background'>, 'send'>
   starter: Pick<SessionStarter, 'startNewSession'>
+  shares: Pick<LocalShares, 'remoteControlEnabled'>
   sessionWindows: Pick<SessionWindows, 'isReturning'>
 }
 
@@ -116,14 +118,15 @@ export class SessionLeaver {
   }
 
   /**
-   * Nothing may wait before the new session is there, which takes the next click on the microphone's button. A failure before
-   * that time gets a second try. Returns false if the call is lost after all.
+   * Nothing may wait before the new session is there, which takes the next click in the window, and the last ones count. A
+   * failure before that time gets a second try. Returns false if the call is lost after all.
    */
   async #goOn({ localUser }: Session, next: SessionStart, retryUntil: number): Promise<boolean> {
-    const { sessions, starter, menu, chat } = this.#deps
-    const { userProfile, orvelle, localAppSettings } = next
+    const { sessions, starter, shares, menu, chat } = this.#deps
+    const { userProfile, orvelle } = next
     const onJoin = { ...userProfile.onJoin, muteMicOnJoin: !localUser.micEnabled }
-    const start = starter.startNewSession({ ...userProfile, onJoin }, orvelle, localAppSettings)
+    const settings = { ...next.localAppSettings, allowRemoteControlOnLaunch: shares.remoteControlEnabled }
+    const start = starter.startNewSession({ ...userProfile, onJoin }, orvelle, settings)
     const session = sessions.current!
     session.isContinued = true
     logger.errorIfFails('Failed to keep the session menu', () => menu.showInSessionTopMenu())

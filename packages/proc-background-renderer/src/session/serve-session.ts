@@ -158,6 +158,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     cloud,
     chat: chatHub,
     starter,
+    shares,
     sessionWindows: frontend.sessionWindows,
     comeBack: new ComeBack({
       cloud,

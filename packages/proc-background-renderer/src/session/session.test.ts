@@ -51,6 +51,7 @@ function setUp() {
     (_peer: Peer) => ({ handlers: {}, surfaces: { remoteWindows: [] } }) as unknown as PeerParts,
   )
   const monitorCallQuality = step()
+  const beginSharing = vi.fn(async (_session: unknown, _settings: LocalAppSettings) => {})
   const metrics = { begin() {}, connecting() {}, connected: step(), joined() {}, interrupted() {}, left() {} }
   const transcription = new Transcription({ events: { emit: () => true }, conferences, shouldAutoStartTranscription })
   const starter = new SessionStarter({
@@ -75,7 +76,7 @@ function setUp() {
     },
     loadDatabase: async () => database,
     screenBounds: { display: undefined as never },
-    sharing: { begin: step(), open() {} },
+    sharing: { begin: beginSharing, open() {} },
     control: { begin() {} },
     viewing: { startSession() {} },
   })
@@ -88,6 +89,7 @@ function setUp() {
   const comeBack = { afterLossOf: step(), prepareContinuation: async () => next as SessionStart }
   const native = { leaveOrvelle: step() }
   const terminals = { closeAll: step() }
+  const shares = { remoteControlEnabled: true }
   const sessionWindows = { isReturning: false }
   const leaver = new SessionLeaver({
     sessions,
@@ -100,6 +102,7 @@ function setUp() {
     terminals,
     comeBack,
     starter,
+    shares,
     cloud: { renewConnections: step() },
     chat: { send() {} },
     sessionWindows,
@@ -118,6 +121,8 @@ function setUp() {
     comeBack,
     sessionWindows,
     terminals,
+    shares,
+    beginSharing,
     getVideoServerConfig,
     shouldAutoStartTranscription,
     monitorCallQuality,
@@ -260,6 +265,19 @@ test.each<[string, () => unknown, { opened: boolean[]; windowsClosed: number; re
   )
   expect(gallery.interrupted).toHaveBeenCalledTimes(windowsClosed)
   expect(app.comeBack.afterLossOf).toHaveBeenCalledTimes(returns)
+})
+
+test('whoever prevents the others from controlling while the network changes still does so afterwards', async () => {
+  await app.start()
+  const session = app.sessions.require()
+  session.hasJoined = true
+  app.conferences.leave.mockReturnValueOnce(after(500))
+  const changed = app.leaver.changeNetwork(session, Date.now())
+  await vi.advanceTimersByTimeAsync(100)
+  app.shares.remoteControlEnabled = false
+  await vi.advanceTimersByTimeAsync(500)
+  await changed
+  expect(app.beginSharing.mock.lastCall![1].allowRemoteControlOnLaunch).toBe(false)
 })
 
 test.each([false, true])(
