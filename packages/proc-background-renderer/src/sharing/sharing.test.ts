@@ -266,6 +266,13 @@ test('a member is notified of a change at once, and of the same state every 1500
   expect(sent).toEqual([])
 })
 
+test('a choice about remote control is refused between two sessions, and counts nevertheless', async () => {
+  const { sharing, shares, scope } = await startSession([])
+  scope.end()
+  expect(() => sharing.setRemoteControlEnabledOfOurSharedWindows(false)).toThrow('No active session')
+  expect(shares.remoteControlEnabled).toBe(false)
+})
+
 test('reads share one query and its answer; a query that hangs is given up and its late answer dropped', async () => {
   const { reader, main } = await startSession([makeWindow(1)])
   await Promise.all([reader.read(), reader.read()])

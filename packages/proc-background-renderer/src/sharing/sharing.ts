@@ -129,10 +129,11 @@ export class Sharing {
     return this.#deps.shares.remoteControlEnabled
   }
 
+  /** Throws outside a session, but the choice counts for a call that is about to go on in another network. */
   setRemoteControlEnabledOfOurSharedWindows(isEnabled: boolean): void {
+    this.#deps.shares.remoteControlEnabled = isEnabled
     this.#require()
     logger.info('Toggling remote control for local shared windows', { isEnabled })
-    this.#deps.shares.remoteControlEnabled = isEnabled
   }
 
   async #shareWindows({ scope, streamer }: SharingSession, ids: readonly number[]): Promise<void> {
