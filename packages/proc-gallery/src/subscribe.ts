@@ -49,7 +49,10 @@ function subscribeToSession(scope: Scope): void {
     const members = useMembers()
     // The next conference gives the voices the same ids, by which their players would take them for the dead ones.
     members.audioStreams.clear()
-    const hasMore = members.localUser.videoEnabled || useSharing().numLocalWindowsShared > 0
+    const hadCamera = members.localUser.videoEnabled
+    members.onCameraAwaited(false)
+    useDevices().undoesCameraOff(hadCamera === true) // A press in this moment was to turn it off, and must not turn it on.
+    const hasMore = hadCamera || useSharing().numLocalWindowsShared > 0
     if (hasMore) useNotice().show('The network has changed. Your camera and shared windows are off.')
   })
   scope.on(api, 'transcription-auto-start-changed', (isAuto) => (transcription.isAutoStartPending = isAuto))
