@@ -51,7 +51,7 @@ function subscribeToSession(scope: Scope): void {
     members.audioStreams.clear()
     const hadCamera = members.localUser.videoEnabled
     members.onCameraAwaited(false)
-    useDevices().undoesCameraOff(hadCamera === true) // A press in this moment was to turn it off, and must not turn it on.
+    if (hadCamera) useDevices().undoesCameraOff(true) // A press in this moment was to turn it off, and must not turn it on.
     const hasMore = hadCamera || useSharing().numLocalWindowsShared > 0
     if (hasMore) useNotice().show('The network has changed. Your camera and shared windows are off.')
   })
