@@ -112,7 +112,9 @@ export class DesktopPicture {
 
   async #displayPart(id: number): Promise<ScreenPart[]> {
     const display = (await readDisplays(this.#display.x)).find((display) => display.id === id)
-    return display ? [{ id, area: display.bounds }] : []
+    // The next attempt follows by itself. No event would tell that the monitor is on again.
+    if (!display) throw new Error(`There is no display ${id}`)
+    return [{ id, area: display.bounds }]
   }
 
   async #shareBoxesAmong(ids: readonly number[]): Promise<ScreenPart[]> {
