@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { display } from '../testing/fake-desktop.ts'
+import { desktop, display } from '../testing/fake-desktop.ts'
 import { EventEmitter } from 'node:events'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
@@ -114,6 +114,15 @@ describe('the capture', () => {
     expect(await calls()).toEqual(['stopped', nothing])
     expect(main.send).toHaveBeenCalledWith(windowListChannels.stop)
     expect(vi.getTimerCount()).toBe(0)
+  })
+
+  test('ends with the shared display, whose monitor comes back from another socket as a new one', async () => {
+    const { sharing, calls } = await startSession([])
+    await sharing.requestToShare({ shareDisplay: true, displayId: '12' })
+    desktop.screenEvents.emit('display-changed', null, [left, right])
+    expect(await calls()).toEqual(['started', 'display 12 in colour 3'])
+    desktop.screenEvents.emit('display-changed', null, [left, { ...right, displayId: 13 }])
+    expect(await calls()).toEqual(['stopped', 'no display'])
   })
 
   test('ends the share that it can not carry, which a terminal outlasts, and tells the user', async () => {

@@ -6,6 +6,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import type { PeerHandlers } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { isEqual } from 'es-toolkit'
+import { screen } from '../clients.ts'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import type { Peer } from '../peers/peer.ts'
@@ -69,6 +70,11 @@ export class Sharing {
     const streamer = new Streamer(scope, { ...this.#deps, colorId: () => localUser.colorId })
     this.#announceChanges(scope, localUser)
     this.#lookUpAddresses(scope)
+    // A monitor that has moved to another socket has a new id, and the members would keep its last picture.
+    scope.on(screen, 'display-changed', (_current, all) => {
+      const { sharedDisplay } = shares.filteredWindows
+      if (sharedDisplay && !all.some(({ displayId }) => displayId === sharedDisplay.displayId)) shares.unshareAll()
+    })
     this.#session = { scope, streamer, viewerCount: 0, isOpen: false }
     scope.add(() => {
       this.#session = undefined
