@@ -21,7 +21,6 @@ const describingProperties: ReadonlySet<AtomName | undefined> = new Set([
   'WM_TRANSIENT_FOR',
   '_GTK_FRAME_EXTENTS',
   '_NET_FRAME_EXTENTS',
-  '_NET_WM_DESKTOP',
   '_NET_WM_NAME',
   '_NET_WM_PID',
   '_NET_WM_STATE',
@@ -40,6 +39,7 @@ export class WindowList extends EventEmitter<Events> {
     this.#x = x
     const { PropertyChange, SubstructureNotify } = x.client.eventMask
     this.#endRootWatch = x.watch(x.root, PropertyChange! | SubstructureNotify!, (event) => this.#onRootEvent(event))
+    x.client.on('event', this.#onShape)
   }
 
   /** From front to back. The window manager forgets a withdrawn window; `alsoWanted` names those that count anyway. */
@@ -60,6 +60,7 @@ export class WindowList extends EventEmitter<Events> {
 
   end(): void {
     this.#endRootWatch()
+    this.#x.client.off('event', this.#onShape)
     this.#watchOnly(new Set())
   }
 
@@ -103,17 +104,24 @@ export class WindowList extends EventEmitter<Events> {
 
   #onRootEvent({ name, atom, wid, wid1 }: X11Event): void {
     if (name === 'PropertyNotify') {
-      const property = this.#x.nameOf(atom)
-      if (property === '_NET_CURRENT_DESKTOP') this.#known.clear() // Other windows are in sight now.
-      if (property === '_NET_CURRENT_DESKTOP' || property === '_NET_CLIENT_LIST_STACKING') this.emit('restacked')
+      if (atom === this.#x.atom('_NET_CLIENT_LIST_STACKING')) this.emit('restacked')
       return
     }
-    const child = name === 'ConfigureNotify' ? wid1 : wid
+    this.#forget(name === 'ConfigureNotify' ? wid1 : wid)
+    if (name === 'MapNotify' || name === 'UnmapNotify') this.emit('restacked')
+    else if (name === 'ConfigureNotify') this.emit('changed')
+  }
+
+  readonly #onShape = ({ name, window }: X11Event) => {
+    if (name !== 'ShapeNotify') return
+    this.#forget(window)
+    this.emit('changed')
+  }
+
+  #forget(child: number): void {
     for (const [id, { top }] of this.#known) {
       // A description that is still on its way may be of this child, and already out of date.
       if (top === child || top === undefined) this.#known.delete(id)
     }
-    if (name === 'MapNotify' || name === 'UnmapNotify') this.emit('restacked')
-    else if (name === 'ConfigureNotify') this.emit('changed')
   }
 }
