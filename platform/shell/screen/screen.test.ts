@@ -28,4 +28,6 @@ test("the panel of a laptop's display takes nothing off a larger one beside it",
     { label: 'laptop', workArea: { y: 387, height: 1053 } },
     { label: 'large', workArea: { y: 0, height: 1440 } },
   ])
+  x.setNumbers(x.root, '_NET_WORKAREA', 'CARDINAL', [0, 0, 4480, 1400]) // Both have a panel at the bottom.
+  expect(await readDisplays(x)).toMatchObject([{ workArea: { height: 1040 } }, { workArea: { height: 1400 } }])
 })
