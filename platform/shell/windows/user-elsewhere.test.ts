@@ -59,6 +59,16 @@ test('the program that the user has turned to keeps the keyboard, and what they 
   await expect.poll(active).toBe(third.id)
 })
 
+test('a window of the application that has closed is no other program, while the window manager still names it', async () => {
+  const window = show(ownWindow())
+  await expect.poll(active).toBe(window.id)
+  window.end()
+  x.setNumbers(x.root, '_NET_ACTIVE_WINDOW', 'WINDOW', [window.id])
+  for (let trip = 0; trip < 2; trip++) await active() // The application has read it by then.
+  expect(isUserElsewhere()).toBe(false)
+  x.client.DestroyWindow(window.id)
+})
+
 test('in a Wayland session, where most programs have no X window, the one in use keeps the keyboard as well', async () => {
   vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
   onTestFinished(() => void vi.unstubAllEnvs())

@@ -2,7 +2,9 @@
 const answerMs = 5000
 
 /** The application's X windows, those of its boxes too. */
-export const ownWindows = new Set<number>()
+const ownWindows = new Set<number>()
+/** Those that have been closed. The window manager may still name one as the active window. */
+const closedWindows = new Set<number>()
 
 /** The window to which the window manager gives the keyboard, or 0. */
 let active = 0
@@ -29,7 +31,19 @@ export function expectNothing(): void {
   expectedUntil = 0
 }
 
+export function addOwnWindow(id: number): void {
+  ownWindows.add(id)
+  closedWindows.delete(id)
+}
+
+export function removeOwnWindow(id: number): void {
+  ownWindows.delete(id)
+  closedWindows.add(id)
+  if (active === id) active = 0
+}
+
 export function onActiveWindow(id: number): void {
+  if (closedWindows.has(id)) return
   active = id
   if (ownWindows.has(id)) {
     lastOwn = id

@@ -6,7 +6,7 @@ import type { NativeImage } from '../images/native-image.ts'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
 import { raise, stackAbove } from './stacking.ts'
-import { isUserElsewhere, onOwnWindowGone, ownWindows } from './user-elsewhere.ts'
+import { addOwnWindow, isUserElsewhere, onOwnWindowGone, removeOwnWindow } from './user-elsewhere.ts'
 import { whenPainted } from './when-painted.ts'
 import { windowIcon } from './window-icon.ts'
 import type { WindowSettings } from './window-settings.ts'
@@ -49,7 +49,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     super()
     this.#x = x
     this.id = id
-    ownWindows.add(id)
+    addOwnWindow(id)
     this.#shapes = new WindowShapes(x, id)
     this.on('appeared', () => this.#onAppeared())
     const { PropertyChange, StructureNotify } = x.client.eventMask
@@ -236,7 +236,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Called when the window has been destroyed. */
   end(): void {
     this.#isWanted = false
-    ownWindows.delete(this.id)
+    removeOwnWindow(this.id)
     this.#endWatch()
     this.removeAllListeners()
   }
