@@ -199,9 +199,10 @@ test('the application starts the server, restarts it when it is killed, and leav
       () => false,
     )
   await expect.poll(isServing).toBe(true)
-  const server = application.processes().find((line) => line.includes('conference/start.ts'))!
-  process.kill(parseInt(server), 'SIGKILL')
-  await expect.poll(isServing).toBe(false)
+  const serverId = () => parseInt(application.processes().find((line) => line.includes('conference/start.ts')) ?? '0')
+  const killed = serverId()
+  process.kill(killed, 'SIGKILL')
+  await expect.poll(() => [0, killed].includes(serverId())).toBe(false)
   await expect.poll(isServing).toBe(true)
 
   await application.kill()
