@@ -25,12 +25,12 @@ async function expectLive(window: PairWindow): Promise<void> {
   }
 }
 
-/** Whether both conferences run without the bridge. */
+/** Whether both conferences run without the bridge. Each begins with it, and logs its id then. */
 async function isDirect({ application }: Member): Promise<boolean> {
   const logs = await Promise.all(['main.log', 'renderer.log'].map((name) => application.log(name)))
   return logs.every((log) =>
     log
-      .match(/Peer-to-peer status updated p2p=\w+/g)
+      .match(/Conference unique ID set|Peer-to-peer status updated p2p=\w+/g)
       ?.at(-1)
       ?.endsWith('true'),
   )
