@@ -126,6 +126,13 @@ test.each([true, false])(
   },
 )
 
+test('whoever asks for the Main Menu before the session window has appeared keeps it in sight', async () => {
+  await start()
+  await frontend.sessionWindows.goToMainMenuFromSharing()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([desktop.find('settings').isHidden, desktop.find('gallery').isHidden]).toEqual([false, true])
+})
+
 test('whoever stays out of a lost call is taken out of a return that has begun', async () => {
   leaveTakes(100)
   const wait = frontend.sessionWindows.expectReturnTo('kitchen', () => {})

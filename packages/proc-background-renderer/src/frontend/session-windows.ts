@@ -3,7 +3,7 @@ import type { FrontendController } from '@orvelle/lib-ipc/contracts/frontend-con
 import { galleryClient } from '@orvelle/lib-ipc/contracts/gallery.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
-import { Scope } from '@orvelle/lib-base/scope.ts'
+import { type End, Scope } from '@orvelle/lib-base/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { reportError } from '@orvelle/lib-ipc/logging/report-error.ts'
 import { HostGoneError } from '@orvelle/lib-ipc/rpc/ipc-proxy-error.ts'
@@ -81,6 +81,8 @@ export class SessionWindows {
   /** The room that the user enters as soon as the current one has been left. */
   #next?: SessionStart
   #return?: Return
+  /** Has the session window stay hidden, if it isn't shown yet. */
+  #cancelShow?: End
 
   constructor(deps: SessionWindowsDeps) {
     this.#deps = deps
@@ -162,6 +164,7 @@ export class SessionWindows {
   }
 
   async goToMainMenuFromSharing(): Promise<void> {
+    this.#cancelShow?.()
     await Promise.all([this.#deps.sessionWindow.hide(), this.#deps.mainMenu.show()]).catch((error: unknown) =>
       reportError('Error returning to main menu from sharing UI.', error),
     )
@@ -239,7 +242,7 @@ export class SessionWindows {
   #replaceMainMenu(stay: Scope): void {
     const { sessionWindow, mainMenu } = this.#deps
     void mainMenu.hide()
-    stay.after(showDelayMs, () => void sessionWindow.show())
+    this.#cancelShow = stay.after(showDelayMs, () => void sessionWindow.show())
   }
 
   /** Has the session window leave as if its user had asked it to. Resolves when the windows begin to close. */

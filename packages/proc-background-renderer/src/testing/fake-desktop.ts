@@ -54,11 +54,13 @@ class FakeDesktop {
     serveParts(transport, windowCreationService, [
       { createWindow: (kind, options) => this.#createWindow(kind, options) },
     ])
+    const change = async (id: number, isHidden: boolean) => void Object.assign(this.windows.get(id) ?? {}, { isHidden })
+    const [show, hide] = [(id: number) => change(id, false), (id: number) => change(id, true)]
     const windows: Partial<BrowserWindowOrvelle> = {
       close: async (id) => this.closeWindow(id),
-      fadeIn: async () => {},
+      fadeIn: show,
       moveTop: async () => {},
-      fadeOut: async () => {},
+      fadeOut: hide,
       setBoundsConstraints: async () => {},
       setAspectRatio: async () => {},
       setPosition: async () => {},
@@ -66,8 +68,8 @@ class FakeDesktop {
       subscribeToWindowEvents: async () => {},
       focus: async (id) => void (this.focusedId = id),
       isFocused: async () => false,
-      showInactive: async (id) => void (this.windows.get(id)!.isHidden = false),
-      hide: async (id) => void (this.windows.get(id)!.isHidden = true),
+      showInactive: show,
+      hide,
       getBounds: async (id) => this.windows.get(id)?.options.bounds ?? null,
       getMediaSourceId: async (id) => (this.windows.has(id) ? `window:${id * 10}:0` : undefined),
       onClosed: (id) => this.windows.get(id)?.closed.promise ?? Promise.reject(new Error(`No Browserwindow ${id}`)),
