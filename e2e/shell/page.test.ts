@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { BrowserWindow, nativeTheme } from '@orvelle/shell/electron.ts'
-import { expect, test } from 'vitest'
+import { runtime } from '@orvelle/shell/engine/runtime.ts'
+import { expect, test, vi } from 'vitest'
 import { startShell } from '../fixtures/shell/start-shell.ts'
 
 await startShell()
@@ -71,5 +72,12 @@ test('the application can send input to a page as its user does', async () => {
   await run(`document.querySelector('textarea').focus()`)
   for (const keyCode of ['h', 'i']) window.webContents.sendInputEvent({ type: 'char', keyCode })
   await expect.poll(() => run(`document.querySelector('textarea').value`)).toBe('hi')
+  window.destroy()
+})
+
+test("a page's process is found, although Chromium doesn't know it yet when the page has loaded", async () => {
+  vi.spyOn(runtime().engine, 'processOf').mockRejectedValueOnce(new Error('Process not found'))
+  const { window } = await open({})
+  await expect.poll(() => window.webContents.getOSProcessId()).toBeGreaterThan(0)
   window.destroy()
 })

@@ -164,8 +164,10 @@ export class WebContents extends EventEmitter {
     this.#tools = undefined
   }
 
-  /** 0 until the first page has loaded. */
+  /** 0 until the first page has loaded, and for transparent windows. */
   getOSProcessId(): number {
+    // Chromium's list of processes can lag behind the page, so that the first look found none.
+    if (!this.#processId && !this.#isDestroyed) void this.#findProcess()
     return this.#processId
   }
 
@@ -224,7 +226,7 @@ export class WebContents extends EventEmitter {
     this.#scope.add(runtime().engine.watchCrash(id, (details) => this.#crashed(details)))
     this.#scope.add(followTheme(session))
     this.on('did-navigate', () => (this.#isCrashed = false))
-    this.on('did-finish-load', () => void this.#findProcess(target))
+    this.on('did-finish-load', () => void this.#findProcess())
     holdClosing(this, session)
     const source = pageScript({ secret: this.#messages.secret, isTransparent, isDraggable, captionButtons })
     // Wait for these: a navigation that starts earlier can load in a process without the script.
@@ -250,9 +252,12 @@ export class WebContents extends EventEmitter {
     void this.#order((session) => session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }))
   }
 
-  async #findProcess({ tab }: PageTarget): Promise<void> {
-    const found = tab?.then((id) => runtime().engine.processOf(id))
-    this.#processId = (await found?.catch(() => 0)) ?? 0 // The page has gone.
+  async #findProcess(): Promise<void> {
+    const find = async () => {
+      const tab = await (await this.#target).tab
+      return tab === undefined ? 0 : runtime().engine.processOf(tab)
+    }
+    this.#processId = await find().catch(() => 0) // The page has gone.
   }
 
   #crashed(details: CrashDetails): void {
