@@ -19,6 +19,8 @@ test('validates after the first blur with text in the field, and then at every c
     else await field.setValue(step)
     await note()
   }
+  await input.setProps({ value: '' }) // The address has its invitation.
+  await note()
   const [good, bad] = ['Valid address', 'Not a valid address']
-  expect(judgements).toEqual([undefined, undefined, undefined, bad, good, bad, undefined, bad, bad])
+  expect(judgements).toEqual([undefined, undefined, undefined, bad, good, bad, undefined, bad, bad, undefined])
 })

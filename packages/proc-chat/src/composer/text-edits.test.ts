@@ -29,7 +29,7 @@ test.each<[string, (draft: Draft) => ListEdit | undefined, string | undefined]>(
   ['a :smi| b', (draft) => insertEmoji(draft, '😄'), 'a 😄| b'],
   ['a :|', (draft) => insertEmoji(draft, '😄'), 'a :😄|'],
   ['a :100|', (draft) => insertEmoji(draft, '💯'), 'a 💯|'],
-  ['at 12:30|', (draft) => insertEmoji(draft, '😄'), 'at 12:30😄|'],
+  ['at 12:30pm|', (draft) => insertEmoji(draft, '😄'), 'at 12:30pm😄|'],
   ['  • item|', continueList, '  • item\n  • |'],
   ['• a\n  • |', continueList, '• a\n|¶'],
   ['a\n- it|em', indentLine, 'a\n  - it|em'],

@@ -31,8 +31,8 @@ const emojiShortcodes = new Map(table.split(',').map((entry) => entry.trim().spl
 export const parseEmojiShortcodes = (text: string): string =>
   text.replace(/:([\w+-]+):/g, (shortcode, name: string) => emojiShortcodes.get(name) ?? shortcode)
 
-/** As in "12:30" and "localhost:8080". */
-const numberBehindColon = /\w:\d+:?$/
+/** As in "12:30pm" and "localhost:8080". */
+const numberBehindColon = /\w:\d[\w+-]*:?$/
 
 /** The shortcode at the end of the text, closed or still being typed. */
 export function trailingShortcode(text: string): { name: string; start: number } | undefined {

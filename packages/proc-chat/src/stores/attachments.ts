@@ -56,7 +56,15 @@ export const useAttachments = defineStore('attachments', () => {
   function choose(file: File, label = `File "${file.name}"`): void {
     if (file.size > FileTransferConstants.MAX_FILE_SIZE)
       notices.alert(`${label} is too large. Maximum size is ${maxFileMegabytes}MB.`)
-    else if (!unsent.value.some((entry) => isSameFile(entry.file, file))) add(file)
+    else if (!unsent.value.some((entry) => isSameFile(entry.file, file))) {
+      for (const entry of unsent.value) if (entry.file.name === file.name) dropIfChanged(entry)
+      add(file)
+    }
+  }
+
+  /** What has changed since it was chosen can't be read any more. The user has corrected it, and chooses it again. */
+  function dropIfChanged(entry: PendingAttachment): void {
+    entry.file.arrayBuffer().catch(() => remove(entry))
   }
 
   function remove(...removed: PendingAttachment[]): void {

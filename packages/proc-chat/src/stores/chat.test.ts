@@ -283,8 +283,11 @@ test('a file is sent as it was when it was chosen, and one that cannot be read l
 test('a file is chosen once, unless it was corrected, and each one that is too large is named', async () => {
   await enter()
   const [attachments, notices] = [useAttachments(), useNotices()]
-  for (const lastModified of [1, 1, 2]) attachments.choose({ ...file('a.txt'), lastModified })
-  expect(attachments.entries).toHaveLength(2)
+  const arrayBuffer = vi.fn().mockRejectedValue(new Error('It has changed')).mockResolvedValueOnce(new ArrayBuffer(1))
+  const corrected = { ...file('a.txt'), lastModified: 2 }
+  for (const chosen of [{ ...file('a.txt'), arrayBuffer }, corrected, corrected]) attachments.choose(chosen)
+  await pass(0)
+  expect(attachments.entries).toMatchObject([{ file: { lastModified: 2 } }])
 
   const names = Array.from({ length: 8 }, (_, index) => `${index}.png`)
   for (const name of names) attachments.choose({ ...file(name), size: 6_000_000 })
