@@ -1,9 +1,10 @@
+import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { WebContents } from '@orvelle/shell/contents/web-contents.ts'
-import { dialog } from '@orvelle/shell/electron.ts'
+import { dialog, screen } from '@orvelle/shell/electron.ts'
 import type { OpenDialogOptions } from 'electron'
 import { expect, onTestFinished, test } from 'vitest'
 import { noticeSeconds } from '../fixtures/input.ts'
@@ -19,10 +20,10 @@ WebContents.prototype.loadURL = function (...request) {
   return loadURL.apply(this, request)
 }
 
-async function shownText(): Promise<string> {
-  const pages = [...ownPages].filter((page) => !page.isDestroyed())
-  return (await Promise.all(pages.map((page) => page.executeJavaScript('document.body.innerText')))).join()
-}
+const inOwnPages = (script: string): Promise<unknown[]> =>
+  Promise.all([...ownPages].filter((page) => !page.isDestroyed()).map((page) => page.executeJavaScript(script)))
+
+const shownText = async () => (await inOwnPages('document.body.innerText')).join()
 
 /** Shows a message box, and waits until it takes keys. */
 async function opening(show: () => void): Promise<void> {
@@ -65,6 +66,20 @@ test('several boxes can be open at once, also after a long idle time', async () 
   await sleep(300 + noticeMs) // The focus returns to the first box.
   await hands.press('Enter')
   expect((await first)?.response).toBe(0)
+})
+
+test('a box that belongs to no window opens on the monitor with the mouse pointer', async () => {
+  const addMonitor = (...words: string[]) =>
+    execFileSync('xrandr', ['-d', process.env.DISPLAY!, '--setmonitor', ...words])
+  addMonitor('left', '800/200x900/225+0+0', 'screen')
+  addMonitor('right', '800/200x900/225+800+0', 'none')
+  await expect.poll(() => screen.getAllDisplays()).toHaveLength(2)
+  await hands.click(1500, 800)
+  await expect.poll(() => screen.getCursorScreenPoint()).toEqual({ x: 1500, y: 800 })
+
+  await opening(() => void dialog.showMessageBox({ message: 'Leave the room?' }))
+  expect(await inOwnPages('screenX + outerWidth / 2')).toContain(1200)
+  await hands.press('Enter')
 })
 
 test('an error box resolves once it has been dismissed', async () => {

@@ -49,9 +49,9 @@ const crashReasons: Record<string, CrashDetails['reason']> = {
 
 /**
  * These scripts run in the extensions. Without `autoDiscardable: false` Chromium discards idle pages when memory is
- * low.
+ * low. It refuses a window at a place that no monitor shows, so it chooses the place itself.
  */
-const makePlainWindow = `chrome.windows.create({ type: 'popup', url: 'about:blank', focused: false, left: 0, top: 0 })
+const makePlainWindow = `chrome.windows.create({ type: 'popup', url: 'about:blank', focused: false })
   .then(({ tabs: [tab] }) => chrome.tabs.update(tab.id, { autoDiscardable: false }))
   .then((tab) => tab.id)`
 const makeTransparentWindow = `new Promise((done) =>

@@ -100,7 +100,8 @@ export class Sheet {
   }
 
   #showBox(card: Rectangle, title: string, parent: AppWindow | undefined): void {
-    const around = parent?.getBounds() ?? screen.getPrimaryDisplay().workArea
+    const pointer = screen.getCursorScreenPoint()
+    const around = parent?.getBounds() ?? screen.getDisplayNearestPoint(pointer).workArea
     // Leave the same margin on all sides for the shadow.
     const size = { width: card.width + 2 * card.x, height: card.height + 2 * card.y }
     const place = centredWithin(around, size, screen.getDisplayMatching(around).workArea)

@@ -56,8 +56,8 @@ test('describes the displays', async () => {
   ])
 })
 
-test("opens the window at the primary display's scale", async () => {
+test("opens the window in the primary display's corner, at its scale", async () => {
   await service.openInspector()
-  const bounds = { x: 0, y: 0, width: 1000, height: 750 }
+  const bounds = { x: -1920, y: 0, width: 1000, height: 750 }
   expect(createWindow).toHaveBeenCalledWith('inspector', { bounds, zoom: 1.25 })
 })

@@ -48,9 +48,9 @@ export class InspectorInfosService implements InspectorInfos {
 
   async openInspector(): Promise<void> {
     const { screens, windows } = this.#deps
-    const { scaleFactor: zoom } = await screens.getPrimaryDisplay()
+    const { scaleFactor: zoom, bounds: display } = await screens.getPrimaryDisplay()
     const size = { width: Math.round(windowSize.width * zoom), height: Math.round(windowSize.height * zoom) }
-    await windows.createWindow('inspector', { bounds: { x: 0, y: 0, ...size }, zoom })
+    await windows.createWindow('inspector', { bounds: { ...display, ...size }, zoom })
   }
 
   /** Opens the inspector if one was open when the application last ended. */

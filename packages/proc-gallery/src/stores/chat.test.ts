@@ -1,12 +1,13 @@
 // @vitest-environment jsdom
-import { ownWindow, windowCreation } from '../testing/fakes.ts'
+import { frontend, ownWindow, windowCreation } from '../testing/fakes.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { expect, test } from 'vitest'
 import { useChat } from './chat.ts'
 import { useRoom } from './room.ts'
 
-test('the chat window starts hidden; the button shows it, which clears the count, and hides it', async () => {
+test('the chat window starts hidden on the display in use; the button shows it, which clears the count, and hides it', async () => {
   ownWindow.getZoomFactor.mockResolvedValue(2)
+  frontend.getScreenBounds.mockResolvedValue({ x: 1920, y: 360 })
   useRoom().orvelle = { id: 'k', name: 'Kitchen' } as OrvelleRecord
   const chat = useChat()
   await chat.initializeChatWindow()
@@ -16,7 +17,7 @@ test('the chat window starts hidden; the button shows it, which clears the count
   expect(atStart).toEqual({ ...onClick, showOnCreate: false })
   expect(onClick).not.toHaveProperty('showOnCreate')
   expect(onClick).toMatchObject({
-    bounds: { x: 200, y: 100, width: 1024, height: 1256 },
+    bounds: { x: 2120, y: 460, width: 1024, height: 1256 },
     queryParams: { room: 'Kitchen', orvelleId: 'k' },
   })
   expect(chat.$state).toMatchObject({ isChatWindowOpen: true, chatUnreadCount: 0 })

@@ -59,6 +59,7 @@ beforeEach(() => {
   localStorage.clear()
   mocks.clear()
   playSound.mockClear()
+  frontend.getScreenBounds.mockResolvedValue({ x: 0, y: 0 })
   voice.members.getMediaStream.mockImplementation((avJid) => ({ avJid, stream: null, action: 'added', enabled: false }))
 })
 
