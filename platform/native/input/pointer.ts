@@ -16,6 +16,8 @@ const buttonPollMs = 2
 const rightButton = 3
 /** A program opens its context menu where the pointer is by the time that it gets to the click. */
 const contextMenuMs = 1500
+/** As a rule it has opened after this time. */
+const menuDueMs = 500
 
 export interface Point {
   x: number
@@ -37,6 +39,7 @@ export class Pointer {
   #isUserPressing = false
   #isThawing = false
   #putBackTimer?: NodeJS.Timeout
+  #menuDueUntil = -Infinity
 
   constructor(x: XDisplay, user: Pick<UserDevices, 'isPressing'>) {
     this.#x = x
@@ -48,8 +51,14 @@ export class Pointer {
     return this.#userPosition
   }
 
-  get isUserMoving(): boolean {
-    return performance.now() - this.#userMovedAt < userMovingMs
+  /** How long the user still counts as moving the pointer, if they leave it where it is. */
+  get movingMs(): number {
+    return Math.max(0, this.#userMovedAt + userMovingMs - performance.now())
+  }
+
+  /** Whether a member has just clicked for a context menu, which may open at any moment. */
+  get isMenuDue(): boolean {
+    return performance.now() < this.#menuDueUntil
   }
 
   /** Finds out what the user has done with the pointer since the last look. */
@@ -93,6 +102,7 @@ export class Pointer {
     if (!this.#held.has(button)) fakeEvent(this.#x, buttonPress, button)
     this.#held.set(button, member)
     this.#pressedAt = this.#expected
+    if (button === rightButton) this.#menuDueUntil = performance.now() + menuDueMs
   }
 
   async release(button: number): Promise<void> {

@@ -19,6 +19,8 @@ const menuPollMs = 10
 const rememberedWindows = 20
 
 interface Members {
+  /** Whether a member's click may still open its menu. */
+  isMenuDue(): boolean
   /** Presses Escape. */
   closeMenu(): Promise<unknown>
   /** Undoes what members do with the modifiers and the clipboard at the moment. */
@@ -242,6 +244,10 @@ export class UsersPlace {
   /** What a member has opened gets all keys. Each Escape closes one menu, and another one could close more than that. */
   async #closeMenus(): Promise<void> {
     let menu = await this.#findMembersMenu()
+    while (menu === undefined && this.#members.isMenuDue()) {
+      await sleep(menuPollMs)
+      menu = await this.#findMembersMenu()
+    }
     for (let depth = 0; menu !== undefined && depth < deepestMenu; depth++) {
       const open = menu
       await this.#members.closeMenu()
