@@ -13,6 +13,7 @@ const quality = 'modules/connectivity/ConnectionQuality.js'
 const routeOverlapMs = 1500
 /** The same for cameras. Their first picture over the new route takes seconds on a busy machine. */
 const cameraOverlapMs = 6000
+const cameraStartMs = 3000
 
 export const mediaAdaptations: Record<string, Edit[]> = {
   'our engines need no shims': [
@@ -315,12 +316,30 @@ export const mediaAdaptations: Record<string, Edit[]> = {
 `,
     },
   ],
-  // Otherwise each camera begins small and blurred, and takes seconds to grow on a link that has room for all of it.
-  'a camera gets fewer pictures before it gets smaller ones': [
+  // A connection begins with 300 kbit/s, and Chromium would shrink the picture at once, to let it grow again for 20 s.
+  'a camera is shown at full size until the connection knows what it can carry': [
     {
       file: peerConnection,
-      find: "const DEGRADATION_PREFERENCE_CAMERA = 'maintain-framerate';",
-      replace: "const DEGRADATION_PREFERENCE_CAMERA = 'balanced';",
+      find: ': DEGRADATION_PREFERENCE_CAMERA;',
+      replace: ': this._preferenceForMotion(localVideoTrack);',
+    },
+    {
+      file: peerConnection,
+      find: 'TraceablePeerConnection.prototype.configureSenderVideoEncodings = function () {\n',
+      replace: `TraceablePeerConnection.prototype._preferenceForMotion = function (localVideoTrack) {
+    const track = localVideoTrack.getTrack();
+    if (this._startedCamera?.track !== track && !this._isSharingScreen()) {
+        const camera = this._startedCamera = { track, isStarting: true };
+        setTimeout(() => {
+            camera.isStarting = false;
+            this.configureSenderVideoEncodings();
+        }, ${cameraStartMs});
+    }
+    return this._startedCamera?.track === track && this._startedCamera.isStarting
+        ? DEGRADATION_PREFERENCE_DESKTOP : DEGRADATION_PREFERENCE_CAMERA;
+};
+TraceablePeerConnection.prototype.configureSenderVideoEncodings = function () {
+`,
     },
   ],
   // Chromium refuses parameters that were read while another change was still being applied.
