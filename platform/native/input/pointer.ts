@@ -163,7 +163,7 @@ export class Pointer {
     if (!(await this.#waitForThaw())) return
     const goBack = () => this.#userPosition && this.#expected === place && this.moveTo(this.#userPosition)
     clearTimeout(this.#putBackTimer)
-    if (delayMs > 0) this.#putBackTimer = setTimeout(goBack, delayMs)
+    if (delayMs > 0) this.#putBackTimer = setTimeout(() => void this.observe().then(goBack), delayMs)
     else goBack()
   }
 
