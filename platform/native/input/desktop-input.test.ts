@@ -476,22 +476,34 @@ test("a press waits for the user's click to end, but not for a drag", async () =
   await expect.poll(() => target.heard).toEqual(['button 1 at 2,2'])
 })
 
-test("a member's click waits while the user moves the pointer, so that the user's lands where they have moved it", async () => {
-  const input = await openInput()
-  const shared = await openWindow(100, 100)
-  const own = await openWindow(800, 100)
-  user('mousemove', '850', '140')
-  await input.fetchUserPosition()
-  user('mousemove', '850', '150')
-  const place = { window: shared.id, x: 20, y: 30 }
-  const press = input.pressButton('bob', place, 1)
-  await sleep(100)
-  user('click', '1')
-  await press
-  await input.releaseButton('bob', place, 1)
-  await expect.poll(() => shared.heard).toEqual(['button 1 at 20,30'])
-  expect(own.heard).toHaveLength(1)
-})
+test.for([false, true])(
+  "a member's click leaves the pointer to a user who is moving it to a click; the window manager is busy: %s",
+  async (isBusy) => {
+    const input = await openInput()
+    const shared = await openWindow(100, 100)
+    await openWindow(100, 100)
+    const own = await openWindow(800, 100)
+    user('mousemove', '850', '140')
+    await input.fetchUserPosition()
+    const manager = Number(execFileSync('pgrep', ['-P', String(process.pid), '-x', 'openbox']))
+    const move = () => user('mousemove', '850', '150')
+    if (isBusy) process.kill(manager, 'SIGSTOP')
+    else move()
+    const place = { window: shared.id, x: 20, y: 30 }
+    const press = input.pressButton('bob', place, 1)
+    if (isBusy) {
+      await sleep(300)
+      move()
+      process.kill(manager, 'SIGCONT')
+    }
+    await sleep(100)
+    user('click', '1')
+    await press
+    await input.releaseButton('bob', place, 1)
+    await expect.poll(() => shared.heard).toEqual(['button 1 at 20,30'])
+    expect(own.heard).toHaveLength(1)
+  },
+)
 
 test('the user takes the pointer and the keyboard back from a member who holds on to them', async () => {
   const input = await openInput()
