@@ -161,10 +161,13 @@ export class Pointer {
     if (this.#isInUse) return
     const place = this.#expected
     if (!(await this.#waitForThaw())) return
-    const goBack = () => this.#userPosition && this.#expected === place && this.moveTo(this.#userPosition)
+    const goBack = async () => {
+      await this.observe()
+      if (this.#userPosition && this.#expected === place) this.moveTo(this.#userPosition)
+    }
     clearTimeout(this.#putBackTimer)
-    if (delayMs > 0) this.#putBackTimer = setTimeout(() => void this.observe().then(goBack), delayMs)
-    else goBack()
+    if (delayMs > 0) this.#putBackTimer = setTimeout(() => void goBack(), delayMs)
+    else await goBack()
   }
 
   /** Returns false if the click hasn't got through. A move would turn it into a drag. */
