@@ -13,6 +13,7 @@ const quality = 'modules/connectivity/ConnectionQuality.js'
 const routeOverlapMs = 1500
 /** The same for cameras. Their first picture over the new route takes seconds on a busy machine. */
 const cameraOverlapMs = 6000
+/** A new connection has found out what it can carry after this time. */
 const cameraStartMs = 3000
 
 export const mediaAdaptations: Record<string, Edit[]> = {
@@ -332,7 +333,7 @@ export const mediaAdaptations: Record<string, Edit[]> = {
         const camera = this._startedCamera = { track, isStarting: true };
         setTimeout(() => {
             camera.isStarting = false;
-            this.configureSenderVideoEncodings();
+            this.configureSenderVideoEncodings().catch(error => logger.warn('Failed to end the start of a camera', error));
         }, ${cameraStartMs});
     }
     return this._startedCamera?.track === track && this._startedCamera.isStarting

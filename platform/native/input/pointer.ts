@@ -16,7 +16,7 @@ const buttonPollMs = 2
 const rightButton = 3
 /** A program opens its context menu where the pointer is by the time that it gets to the click. */
 const contextMenuMs = 1500
-/** As a rule it has opened after this time. */
+/** As a rule the menu has opened after this time. */
 const menuDueMs = 500
 
 export interface Point {

@@ -244,6 +244,7 @@ export class UsersPlace {
   /** What a member has opened gets all keys. Each Escape closes one menu, and another one could close more than that. */
   async #closeMenus(): Promise<void> {
     let menu = await this.#findMembersMenu()
+    // The user's key would get into a menu that opens just after it.
     while (menu === undefined && this.#members.isMenuDue()) {
       await sleep(menuPollMs)
       menu = await this.#findMembersMenu()
