@@ -14,8 +14,11 @@ const takeBackPixels = 30
 const thawWaitMs = 10_000
 const buttonPollMs = 2
 const rightButton = 3
-/** A program opens its context menu where the pointer is by the time that it gets to the click. */
-const contextMenuMs = 1500
+/**
+ * Members' pointers stay this long where they hover, or have clicked for a context menu: a program opens it where the
+ * pointer is by the time that it gets to the click.
+ */
+const lingerMs = 1500
 /** As a rule the menu has opened after this time. */
 const menuDueMs = 500
 
@@ -39,7 +42,7 @@ export class Pointer {
   #isUserPressing = false
   #isThawing = false
   #putBackTimer?: NodeJS.Timeout
-  #menuDueUntil = -Infinity
+  #menuWantedAt = -Infinity
 
   constructor(x: XDisplay, user: Pick<UserDevices, 'isPressing'>) {
     this.#x = x
@@ -58,7 +61,12 @@ export class Pointer {
 
   /** Whether a member has just clicked for a context menu, which may open at any moment. */
   get isMenuDue(): boolean {
-    return performance.now() < this.#menuDueUntil
+    return performance.now() < this.#menuWantedAt + menuDueMs
+  }
+
+  /** Whether a menu that a member has clicked for can only just have opened. */
+  get isMenuNew(): boolean {
+    return performance.now() < this.#menuWantedAt + lingerMs
   }
 
   /** Finds out what the user has done with the pointer since the last look. */
@@ -98,17 +106,22 @@ export class Pointer {
     this.#x.extensions.xtest.FakeInput(motion, 0, 0, this.#x.root, x, y)
   }
 
+  hoverAt(point: Point): void {
+    this.moveTo(point)
+    this.#goBackAfter(lingerMs)
+  }
+
   press(member: string, button: number): void {
     if (!this.#held.has(button)) fakeEvent(this.#x, buttonPress, button)
     this.#held.set(button, member)
     this.#pressedAt = this.#expected
-    if (button === rightButton) this.#menuDueUntil = performance.now() + menuDueMs
+    if (button === rightButton) this.#menuWantedAt = performance.now()
   }
 
   async release(button: number): Promise<void> {
     this.#held.delete(button)
     fakeEvent(this.#x, buttonRelease, button)
-    await this.#putBack(button === rightButton ? contextMenuMs : 0)
+    await this.#putBack(button === rightButton ? lingerMs : 0)
   }
 
   releaseAll(): void {
@@ -156,18 +169,23 @@ export class Pointer {
     }
   }
 
-  /** The pointer stays where it is when anybody moves it meanwhile. */
   async #putBack(delayMs = 0): Promise<void> {
     if (this.#isInUse) return
     const place = this.#expected
     if (!(await this.#waitForThaw())) return
-    const goBack = async () => {
-      await this.observe()
-      if (this.#userPosition && this.#expected === place) this.moveTo(this.#userPosition)
-    }
+    if (delayMs > 0) this.#goBackAfter(delayMs, place)
+    else await this.#goBackFrom(place)
+  }
+
+  #goBackAfter(delayMs: number, place = this.#expected): void {
     clearTimeout(this.#putBackTimer)
-    if (delayMs > 0) this.#putBackTimer = setTimeout(() => void goBack(), delayMs)
-    else await goBack()
+    this.#putBackTimer = setTimeout(() => void this.#goBackFrom(place), delayMs)
+  }
+
+  /** The pointer stays where it is when anybody has moved it meanwhile. */
+  async #goBackFrom(place?: Point): Promise<void> {
+    await this.observe()
+    if (this.#userPosition && this.#expected === place) this.moveTo(this.#userPosition)
   }
 
   /** Returns false if the click hasn't got through. A move would turn it into a drag. */
