@@ -64,7 +64,7 @@ export class Pointer {
     return performance.now() < this.#menuWantedAt + menuDueMs
   }
 
-  /** Whether a menu that a member has clicked for can only just have opened. */
+  /** Whether the menu can have opened just now, under a pointer that the user was moving. */
   get isMenuNew(): boolean {
     return performance.now() < this.#menuWantedAt + lingerMs
   }
@@ -106,6 +106,7 @@ export class Pointer {
     this.#x.extensions.xtest.FakeInput(motion, 0, 0, this.#x.root, x, y)
   }
 
+  /** Shows the member's pointer there for a while. */
   hoverAt(point: Point): void {
     this.moveTo(point)
     this.#goBackAfter(lingerMs)
@@ -127,6 +128,7 @@ export class Pointer {
   releaseAll(): void {
     clearTimeout(this.#putBackTimer)
     // The releases leave at once; only the way back could fail, when the connection closes.
+    if (!this.#isInUse) this.#goBackFrom(this.#expected).catch(() => {})
     for (const button of this.#held.keys()) this.release(button).catch(() => {})
   }
 
