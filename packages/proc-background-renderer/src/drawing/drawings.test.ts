@@ -10,7 +10,7 @@ test.for([
   const post = vi.spyOn(BroadcastChannel.prototype, 'postMessage').mockClear()
   const scope = new Scope()
   onTestFinished(() => scope.end())
-  const drawings = new Drawings(scope, { localColorId: () => 0, sendToAll() {} })
+  const drawings = new Drawings(scope, { localColorId: () => 0, broadcast: async () => {} })
   const sender = { jid: 'bob', deviceId }
   const point = { x: 0, y: 0 }
   const names = { authorId, receiverId: 'ann:window:1' }

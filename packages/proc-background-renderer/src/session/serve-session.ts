@@ -113,7 +113,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     shares,
     surfaces: viewing.surfaces,
     terminalWorkArea,
-    peers,
+    conferences,
     onPointerMoved: (point) => viewing.hints.onMousePositionChanged(point),
   })
   const telemetry = composeMetrics({ logIntake, configuration, reader })
