@@ -48,6 +48,7 @@ async function hostTerminal() {
   const sent: PeerMessage[] = []
   const frames: string[] = []
   const sharing = {
+    canShare: true,
     startSharingWindow: vi.fn(async (wid: number) => shares.shareWindows([wid])),
     stopSharingWindow: (wid: number) => shares.unshareWindow(wid),
   }
@@ -163,6 +164,13 @@ test('a closed window is unshared, and one that could not be shared is closed', 
   sharing.startSharingWindow.mockRejectedValue(new Error('No window list'))
   await Promise.all([terminals.createPairshell(), pass(1000)])
   expect(desktop.kinds).toEqual([])
+})
+
+test('a terminal that the window list loses once more is shared all the same', async () => {
+  const { terminals, shares, sharing } = await hostTerminal()
+  sharing.startSharingWindow.mockImplementationOnce(async () => {})
+  await Promise.all([terminals.createPairshell(), pass(1000)])
+  expect(shares.entries).toHaveLength(2)
 })
 
 test('no terminal opens during a leave', async () => {
