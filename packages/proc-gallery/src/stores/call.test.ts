@@ -110,6 +110,7 @@ test.each([
   chatHub.ask.mockRejectedValue(new Error('No chat'))
   session.leaveSession.mockRejectedValue(new Error('No server'))
   await useCall().leave()
+  expect(voice.microphone.muteAudio).toHaveBeenCalledBefore(chatHub.ask)
   expect(voice.camera.toggleLocalVideo).toHaveBeenCalledWith(false)
   expect(mainMenu.showFeedbackBanner).toHaveBeenCalledOnce()
   expect(frontend.openInviteYourTeam).toHaveBeenCalledTimes(invitations)

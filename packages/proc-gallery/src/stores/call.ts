@@ -93,6 +93,7 @@ export const useCall = defineStore('call', {
       }
       this.leaveInProgress = true
       useStay().scope.end()
+      stopActivities() // The chat can take seconds to end on a busy machine, and the user no longer expects to be heard.
       await useChat().endChat()
       const watchdog = setTimeout(() => reportMessage('Leave from the sharing UI took more than 10s'), slowLeaveMs)
       try {
@@ -175,7 +176,6 @@ function stopActivities(): void {
 }
 
 async function leaveSession(): Promise<void> {
-  stopActivities()
   try {
     await session().leaveSession()
   } catch (error) {
