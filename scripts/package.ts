@@ -45,7 +45,8 @@ try {
   const servers = { serverUrl, updateServerUrl }
   readInstallationSettings(servers, {}) // Throws if one can't be used.
   trustUsersAuthorities()
-  const served = await readServed(servers, !existsSync(values.key))
+  const isFirst = !existsSync(values.key)
+  const served = await readServed(servers, isFirst)
   const last = findLastRelease(folder, served.release)
   if (last && !gt(version, last.version)) {
     throw new Error(`the last release is ${last.version}, and installed applications take only a higher --version`)
@@ -65,6 +66,10 @@ Release notes, in Markdown, belong into ${path.join(folder, `${version}.md`)}
 The installer contains the public key of the updates (updatePublisherKey): ${updatePublisherKey}`)
   if (valid(minimum) && gt(minimum, version)) {
     console.warn(`min-version-windows.txt asks for ${minimum}. Until there is such a release, nobody can use Orvelle.`)
+  }
+  // Whoever installs a release with a wrong address never gets another one.
+  if (!isFirst && updateServerUrl && !served.release) {
+    console.warn(`There is no release at ${updateServerUrl} yet. Is this address right?`)
   }
 } catch (error) {
   console.error(`There is no new installer: ${(error as Error).message}`)
