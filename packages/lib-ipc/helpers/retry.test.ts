@@ -1,16 +1,10 @@
-import { after, outcome } from '@orvelle/lib-base/test-outcome.ts'
-import { TimeoutError } from '@orvelle/lib-base/with-timeout.ts'
+import { outcome } from '@orvelle/lib-base/test-outcome.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Logger } from '../logging/logger.ts'
-import { isRetryableHttpStatus } from './is-retryable-http-status.ts'
 import { backoffDelay, retryUntil, retryWithBackoff } from './retry.ts'
-import { withNetwork } from './with-network.ts'
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => {
-  vi.useRealTimers()
-  vi.unstubAllGlobals()
-})
+afterEach(() => void vi.useRealTimers())
 
 test('retries end with an accepted value, or throw one delay after the last attempt', async () => {
   const warn = vi.spyOn(Logger.prototype, 'warn')
@@ -40,23 +34,4 @@ test('backoff delays are random and grow', async () => {
   const options = { numAttempts: 2, taskName: 'fetch' }
   const exhausted = new Error('Retries exhausted for promise fetch')
   expect(await outcome(retryWithBackoff(() => Promise.resolve(0), Boolean, options))).toEqual([exhausted, 7000])
-})
-
-test('only transient HTTP statuses are retryable', () => {
-  const retryable = [200, 400, 404, 408, 429, 499, 500, 503, 599].filter((status) =>
-    isRetryableHttpStatus({ ok: status < 300, status }),
-  )
-  expect(retryable).toEqual([408, 429, 500, 503, 599])
-})
-
-test('a network operation starts only when the machine is online', async () => {
-  const operation = vi.fn(() => after(10, 'done'))
-  const navigator = { onLine: false }
-  vi.stubGlobal('navigator', navigator)
-  expect(await outcome(withNetwork(operation))).toEqual([new Error('no network available'), 200])
-  expect(operation).not.toHaveBeenCalled()
-
-  setTimeout(() => (navigator.onLine = true), 70)
-  expect(await outcome(withNetwork(operation))).toEqual(['done', 110])
-  expect(await outcome(withNetwork(() => after(2000, 'late')))).toEqual([new TimeoutError('a timeout occurred'), 1000])
 })

@@ -6,7 +6,7 @@ import type { InstallationSettings } from '@orvelle/lib-ipc/settings/installatio
 import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { restartAfterCrash } from '../desktop-app/src/restart-after-crash.ts'
-import { startLocalServices } from './local-services.ts'
+import { startLocalServices } from './start-local-services.ts'
 
 vi.mock('node:child_process', () => ({ spawn: vi.fn() }))
 vi.mock('../desktop-app/src/restart-after-crash.ts')
