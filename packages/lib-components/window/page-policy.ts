@@ -7,7 +7,7 @@ const firebasePhotoHosts = 'https://firebasestorage.googleapis.com https://*.goo
 const originOf = (address: string) => URL.parse(address)?.origin ?? ''
 
 /**
- * The content security policy of every visible page. A member chooses the address of their photo, so without the list
+ * The content security policy of every page that shows what comes from outside. A member chooses the address of their photo, so without the list
  * of hosts they could make everybody else's machine call any server. Release notes have pictures on the update server.
  */
 export function sharedPolicy(settings: InstallationSettings): string[] {
