@@ -115,7 +115,7 @@ test('a return that the cloud refuses is not tried again', async () => {
   reachServer()
   lose()
   await pass(2)
-  lose(Object.assign(openSession(false), { isRefused: true, refusal: 'The room has gone' }))
+  lose(Object.assign(openSession(false), { failure: 'refused', refusal: 'The room has gone' }))
   await pass(60)
   expect([tryToReturn.mock.calls.length, wait.hasEnded]).toEqual([1, true])
   expect(desktop.showMessageBox.mock.lastCall![0].message).toBe('The room has gone')

@@ -77,7 +77,8 @@ export class ComeBack {
     }
     if (session.wasInCall) this.#lost = this.#mayReturnTo(session) ? this.#expectReturn(session) : undefined
     const lost = this.#lost
-    if (!lost || lost.scope.hasEnded || session.isRefused || this.#isTooLate(lost)) return this.#giveUp(session)
+    if (!lost || lost.scope.hasEnded || session.failure === 'refused' || this.#isTooLate(lost))
+      return this.#giveUp(session)
     lost.session.refusal = session.refusal
     if (lost.session !== session) {
       lost.pause = lost.scope.child()

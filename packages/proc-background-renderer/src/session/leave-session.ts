@@ -55,7 +55,7 @@ export class SessionLeaver {
     if (!session) return logger.warn("Tried to leave the session but we aren't in a session.")
     session.isUnwanted ||= !errorTeardown
     // What runs in a terminal outlasts a lost call, also one that the user no longer wants back.
-    const isOwnLeave = !errorTeardown && !session.hasFailed && !this.#deps.sessionWindows.isReturning
+    const isOwnLeave = !errorTeardown && !session.failure && !this.#deps.sessionWindows.isReturning
     if (isOwnLeave) this.#deps.terminals.closeAll()
     this.#leaving ??= this.#leave(session, errorTeardown).finally(() => (this.#leaving = undefined))
     await this.#leaving
@@ -64,7 +64,7 @@ export class SessionLeaver {
   /** Both conferences may report the same loss, also after it has made the join fail. */
   async backendDisconnect(wasRemoved = false): Promise<void> {
     const session = this.#deps.sessions.current
-    if (!session || session.scope.hasEnded || session.hasFailed) return
+    if (!session || session.scope.hasEnded || session.failure) return
     this.#deps.metrics.interrupted()
     logger.report('CONNECTION_DISCONNECT: Unable to reach Orvelle server: Backend disconnected abruptly')
     await this.#lose(session, { wasRemoved })

@@ -76,7 +76,7 @@ export class Members {
    */
   async updateUsersOfFrontend(): Promise<void> {
     const session = this.#deps.sessions.current
-    if (!session || session.scope.hasEnded || session.hasFailed) return
+    if (!session || session.scope.hasEnded || session.failure) return
     const { peers } = this.#deps
     const { scope, localUser } = session
     try {

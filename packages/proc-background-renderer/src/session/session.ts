@@ -38,16 +38,17 @@ export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   hasJoined = false
   /** It goes on with a call in which the user was before the machine changed its network. */
   isContinued = false
-  /** The start has failed. The session window tells the user, and then leaves. */
-  hasFailed = false
+  /**
+   * The start has failed. The session window tells the user, and then leaves. A refusal by the cloud is final: the room has
+   * gone, or the user has no right to it.
+   */
+  failure?: 'refused' | 'other'
   /** A conference has lost its server. */
   isInterrupted = false
   /** For the case that a lost call comes back. */
   kept: KeptOfCall = { settings: {}, isChatOpen: false }
   /** Why this call couldn't be entered again after a loss, in words for the user. */
   refusal?: string
-  /** The cloud has refused the join, and would do so again: the room has gone, or the user has no right to it. */
-  isRefused = false
   /** Somebody has asked to leave, if only after the server was lost. */
   isUnwanted = false
   /** The configuration script of the conference server. */

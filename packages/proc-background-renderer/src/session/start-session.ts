@@ -101,7 +101,7 @@ export class SessionStarter {
     } catch (error) {
       session.joining.end()
       scope.signal.throwIfAborted() // A leave makes the pending step fail in its own way.
-      session.hasFailed = true
+      session.failure ??= 'other'
       throw error
     } finally {
       session.onJoinStep = undefined
@@ -147,7 +147,7 @@ export class SessionStarter {
     const config = await this.#deps.configuration
       .getVideoServerConfig(profile, orvelle, RELEASE_CHANNEL, signal)
       .catch((error: unknown) => {
-        session.isRefused = isJoinError(error)
+        if (isJoinError(error)) session.failure = 'refused'
         throw error
       })
       .catch(abortWith(scope, span, AbortReason.GET_VIDEO_SERVER_CONFIG_FAILED))
