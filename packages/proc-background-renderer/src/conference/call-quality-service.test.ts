@@ -13,13 +13,13 @@ globalThis.ipcRenderer = Object.assign(page.ipcRenderer, {
 })
 
 const channels = new Map<ConferenceKind, string>()
-const measure = (kind: ConferenceKind, jvbRTT: number) => {
+const measure = (kind: ConferenceKind, jvbRTT: number, p2p = true) => {
   const loss = { total: 0, download: 0, upload: 0 }
   page.contents.send(channels.get(kind)!, {
     connectionQuality: 100,
     jvbRTT,
     packetLoss: loss,
-    transport: [{ p2p: true }],
+    transport: [{ p2p }],
   })
 }
 
@@ -46,6 +46,20 @@ test('emits each rating, and a separate event when the overall level changes', a
   await expect
     .poll(() => service.qualityDescriptor.performance.stats.getWindowVisibleData)
     .toEqual({ avg15secs: 15, avg1min: 60, avg5min: 300, n: 4, avgRate: 2 })
+})
+
+test.each([
+  ['the network, which delays both conferences', [900, 900, 900, 900], ['network', 'network', 'network', 'network']],
+  ['the machine, if the other conference stays quick', [900, 10, 900, 10], ['network', 'cpu', 'cpu', 'cpu']],
+])('a poor call is put down to %s', async (_cause, roundTrips, expected) => {
+  measure('av', 10, false)
+  measure('capture', 10, false)
+  const causes: string[] = []
+  service.on('ANY_PART', ({ overall, performance }) => {
+    if (overall.level === 'bad') causes.push(performance.descriptor.level === 'bad' ? 'cpu' : 'network')
+  })
+  roundTrips.forEach((roundTrip, index) => measure(index % 2 ? 'capture' : 'av', roundTrip, false))
+  await expect.poll(() => causes.slice(0, 4)).toEqual(expected)
 })
 
 test('ignores statistics after it has ended', async () => {

@@ -9,8 +9,8 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
 import { getTimingsCapture } from '@orvelle/lib-ipc/timings/get-timings-capture.ts'
 import type { TimingReportRow } from '@orvelle/lib-ipc/timings/timings-recorder.ts'
-import { delay } from 'es-toolkit'
-import { makeQualityDescriptor, type MeasuredStatistics } from './make-quality-descriptor.ts'
+import { delay, isEqual } from 'es-toolkit'
+import { isOneLate, makeQualityDescriptor, type MeasuredStatistics } from './make-quality-descriptor.ts'
 
 const logger = rootLogger.namespace('call-quality')
 const timingsIntervalMs = 1000
@@ -50,11 +50,16 @@ interface CallQualityOptions {
   jitsiBackend: Pick<JitsiFacade, 'subscribeToLocalStats'>
 }
 
+/** What the user is warned of: that the call is poor, and whether the machine is the cause. */
+const levelsOf = ({ overall, performance }: CallQualityDescriptor) => [overall.level, performance.descriptor.level]
+
 /** Rates the quality of the running session and emits whenever the rating changes. */
 export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
   qualityDescriptor = assumedQuality
   readonly #options: CallQualityOptions
   readonly #latest: Partial<Record<Source, MeasuredStatistics>> = {}
+  /** In a row. After one report, the other conference's figures may be older than a change of the network. */
+  #reportsWithOneLate = 0
   #timing: CallQualityDescriptor['performance']['stats'] = {}
   #monitoring = new AbortController()
 
@@ -93,7 +98,9 @@ export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
     const statistics = { packetLoss, ...others }
     this.#latest[source] = statistics
     // Until both conferences have reported, one's statistics are used for both.
-    this.#publish({ av: statistics, capturer: statistics, ...this.#latest })
+    const both = { av: statistics, capturer: statistics, ...this.#latest }
+    this.#reportsWithOneLate = isOneLate(this.#options.thresholds, both) ? this.#reportsWithOneLate + 1 : 0
+    this.#publish(both)
   }
 
   async #pollTimings(signal: AbortSignal): Promise<void> {
@@ -118,8 +125,9 @@ export class CallQualityService extends DelegatingEventEmitter<QualityEvents> {
 
   #publish(statistics: Record<Source, MeasuredStatistics>): void {
     const former = this.qualityDescriptor
-    this.qualityDescriptor = makeQualityDescriptor(this.#options.thresholds, statistics, this.#timing)
-    if (this.qualityDescriptor.overall.level !== former.overall.level) {
+    const isMachineLate = this.#reportsWithOneLate > 1
+    this.qualityDescriptor = makeQualityDescriptor(this.#options.thresholds, statistics, this.#timing, isMachineLate)
+    if (!isEqual(levelsOf(this.qualityDescriptor), levelsOf(former))) {
       this.emit('OVERALL_QUALITY', this.qualityDescriptor)
     }
     this.emit('ANY_PART', this.qualityDescriptor)
