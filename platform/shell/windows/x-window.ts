@@ -143,6 +143,11 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     const { x, y, width, height } = bounds
     const values = allFourValues | staticGravity | (fromPager << 12)
     this.#x.tellWindowManager(this.id, '_NET_MOVERESIZE_WINDOW', [values, x, y, width, height])
+    void this.#x.numbers(this.#x.root, '_NET_SUPPORTED').then((supported) => {
+      // Sway knows only the plain request, whose place other window managers would take for the frame's.
+      if (!supported.includes(this.#x.atom('_NET_MOVERESIZE_WINDOW')))
+        this.#x.client.ConfigureWindow(this.id, { ...bounds })
+    })
   }
 
   /**
