@@ -19,6 +19,7 @@ import { trustUsersAuthorities } from '@orvelle/shell/engine/trust-users-authori
 import { systemRelease } from '@orvelle/shell/system-release.ts'
 import { handleDeepLinks } from './deep-links.ts'
 import { startEngineLog } from './engine-log.ts'
+import { serveScreenCast } from './displays/serve-screen-cast.ts'
 import { serveSharingTab } from './displays/serve-sharing-tab.ts'
 import { loadInstallationSettings } from './load-settings.ts'
 import type { StartLocalServices } from './local-services.ts'
@@ -79,6 +80,7 @@ export async function startMainProcess(startLocalServices: StartLocalServices): 
   )
   serveWindow(background.browserWindow.webContents.ipc, clipboardKeeper, remoteControl.clipboard)
   serveSharingTab(background, remoteControl.input)
+  serveScreenCast(background)
   background
     .whenReady()
     .then(() => {

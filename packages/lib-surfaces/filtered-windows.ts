@@ -1,4 +1,4 @@
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { SharedDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 
 /** What the local user shares, and could share, at one moment. */
@@ -10,9 +10,13 @@ export interface FilteredWindows {
   /** Menus, dialogs and the like that are captured along with the shared windows. None of them is shared itself. */
   readonly implicitlyCapturedWindows: readonly WindowData[]
   /** One and the same object for as long as the share lasts. */
-  readonly sharedDisplay?: OrvelleDisplay
+  readonly sharedDisplay?: SharedDisplay
   /** While it is, the members see nothing new, and control nothing but the shared terminals. */
   readonly isScreenLocked?: boolean
 }
 
 export const nothingShared: FilteredWindows = { shareableWindows: [], sharedWindows: [], implicitlyCapturedWindows: [] }
+
+/** The picture of a cast shows programs that our input can't reach. It would go to an X11 program behind them. */
+export const isViewOnly = ({ sharedDisplay }: Pick<FilteredWindows, 'sharedDisplay'>): boolean =>
+  sharedDisplay?.castNode !== undefined

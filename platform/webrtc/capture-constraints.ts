@@ -3,7 +3,7 @@ import type { CaptureRequest } from '@orvelle/native/capture/capture-request.ts'
 /** The constraints that a desktop track accepts. Each kind controls one aspect of the capture. */
 export type CaptureConstraints = { orvelleIsCapturer: true } & (
   | { orvelleWindowsToShare: number[]; orvelleWindowsToTransmit: number[] }
-  | { orvelleDisplaySharing: number; localUserColor: number; showDisplaySharingBorder: boolean }
+  | { orvelleDisplaySharing: number; castNode?: number; localUserColor: number; showDisplaySharingBorder: boolean }
   | (CaptureArea & { width: number; height: number; displayId: number })
   | { orvelleForceEnd: true }
 )
@@ -23,8 +23,8 @@ export function steerCapture(request: CaptureRequest, constraints: CaptureConstr
     return { ...request, windows, attachedWindows: captured.filter((id) => !windows.includes(id)) }
   }
   if ('orvelleDisplaySharing' in constraints) {
-    const { orvelleDisplaySharing: id, localUserColor: color, showDisplaySharingBorder: hasBorder } = constraints
-    const display = id === 0 ? undefined : { id, borderColor: hasBorder ? color : undefined }
+    const { orvelleDisplaySharing: id, castNode, localUserColor: color, showDisplaySharingBorder } = constraints
+    const display = id === 0 ? undefined : { id, castNode, borderColor: showDisplaySharingBorder ? color : undefined }
     // Starting or stopping a display share also stops all window shares.
     return { ...request, windows: [], attachedWindows: [], display }
   }

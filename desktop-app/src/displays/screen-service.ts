@@ -6,6 +6,7 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import { tolvaneContextKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { missingCastPackages } from '@orvelle/native/screen-cast/missing-packages.ts'
 import type { Screen } from '@orvelle/shell/electron.ts'
 import { compareDisplays, classifyDisplayChange } from './display-change.ts'
 
@@ -64,6 +65,10 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
 
   hasCompositor(): Promise<boolean> {
     return this.#screen.hasCompositor()
+  }
+
+  async missingCastPackages(): Promise<string[] | undefined> {
+    return 'WAYLAND_DISPLAY' in process.env ? missingCastPackages() : undefined
   }
 
   getCurrentDisplay(): OrvelleDisplay | null {

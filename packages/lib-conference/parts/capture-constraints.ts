@@ -1,4 +1,4 @@
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { OrvelleDisplay, SharedDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 
 /** The constraints that control the capturer behind the desktop track. */
 export type CaptureConstraints = { orvelleIsCapturer: true } & Record<string, unknown>
@@ -15,12 +15,13 @@ export function windowConstraints(windows: number[], implicitlyCaptured: number[
 
 /** Captures a whole display, or none for the id 0. */
 export const displayConstraints = (
-  displayId: number,
+  { displayId, castNode }: Pick<SharedDisplay, 'displayId' | 'castNode'>,
   localUserColor = 0,
   showDisplaySharingBorder = false,
 ): CaptureConstraints => ({
   orvelleIsCapturer: true,
   orvelleDisplaySharing: displayId,
+  castNode,
   localUserColor,
   showDisplaySharingBorder,
 })

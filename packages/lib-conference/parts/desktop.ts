@@ -1,5 +1,5 @@
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { OrvelleDisplay, SharedDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { WindowShareRequest } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import { numericColorForId } from '@orvelle/lib-design/user-colors.ts'
 import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
@@ -45,12 +45,12 @@ export class Desktop {
     await this.#steer('share windows', (capture) => this.#shareWindows(capture, request), isShare)
   }
 
-  async shareDisplay({ displayId }: OrvelleDisplay, colorId: number, showBorder: boolean): Promise<void> {
+  async shareDisplay(display: SharedDisplay, colorId: number, showBorder: boolean): Promise<void> {
     const share = async (capture: Capture) => {
       const isSharing = capture.shared !== 'nothing'
       const step = isSharing ? 'Updating to share the entire display' : 'Starting to share entire display'
-      this.#room.logger.info(step, { displayId })
-      await apply(capture, displayConstraints(displayId, numericColorForId(colorId), showBorder))
+      this.#room.logger.info(step, { displayId: display.displayId })
+      await apply(capture, displayConstraints(display, numericColorForId(colorId), showBorder))
       if (!isSharing) {
         await this.#addToConference(capture)
         await this.#setMuted(capture, false)
@@ -64,7 +64,7 @@ export class Desktop {
   async unshareDisplay(): Promise<void> {
     await this.#steer('unshare display', async (capture) => {
       this.#room.logger.info('Unsharing entire display', { shared: capture.shared })
-      await this.#stop(capture, displayConstraints(0))
+      await this.#stop(capture, displayConstraints({ displayId: 0 }))
     })
   }
 

@@ -3,7 +3,7 @@ import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import type { Bounds } from './types/geometry.ts'
 import type { ChatMessage, FileTransferChunk, FileTransferMetadata } from './types/chat.ts'
 import type { ConferenceKind, ConferenceOpenParams, ConferenceParticipant } from './types/conference.ts'
-import type { OrvelleDisplay } from './types/displays.ts'
+import type { OrvelleDisplay, SharedDisplay } from './types/displays.ts'
 import type { PeerMessage } from '../peer/peer-message.ts'
 import type { SessionUser } from './types/session.ts'
 import type { WindowShareRequest } from './types/sharing.ts'
@@ -40,7 +40,7 @@ export const jitsiBackend = service('jitsiBackend', {
   sendChatMessageEdit: call<(message: ChatMessage) => Promise<boolean>>(),
   sendChatMessageDelete: call<(messageId: string) => Promise<boolean>>(),
   shareWindows: call<(request: WindowShareRequest) => Promise<void>>(),
-  shareDisplay: call<(display: OrvelleDisplay, colorId: number, showBorder: boolean) => Promise<void>>(),
+  shareDisplay: call<(display: SharedDisplay, colorId: number, showBorder: boolean) => Promise<void>>(),
   unshareDisplay: call<() => Promise<void>>(),
   pauseWindow: call<(windowId: number) => Promise<void>>(),
   unpauseWindow: call<(windowId: number) => Promise<void>>(),

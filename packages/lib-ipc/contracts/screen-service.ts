@@ -14,5 +14,10 @@ export const screenService = service('screen-service', {
   getDisplayNearestPoint: call<(point: Point) => Promise<OrvelleDisplay>>(),
   /** Without a compositor, nothing can be drawn over other windows. */
   hasCompositor: call<() => Promise<boolean>>(),
+  /**
+   * In a Wayland session, only the desktop itself has the picture of a whole display. Returns the packages that it lacks to
+   * hand it over, and nothing in any other session.
+   */
+  missingCastPackages: call<() => Promise<string[] | undefined>>(),
 })
 export type ScreenService = Api<typeof screenService>

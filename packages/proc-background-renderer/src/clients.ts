@@ -7,6 +7,7 @@ import { desktopShellService } from '@orvelle/lib-ipc/contracts/desktop-shell-se
 import { menuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
 import { orvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { powermonitorService } from '@orvelle/lib-ipc/contracts/powermonitor-service.ts'
+import { screenCast as screenCastService } from '@orvelle/lib-ipc/contracts/screen-cast.ts'
 import { screenService } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { sharingTab as sharingTabService } from '@orvelle/lib-ipc/contracts/sharing-tab.ts'
 import { windowCreationService } from '@orvelle/lib-ipc/contracts/window-creation-service.ts'
@@ -23,6 +24,7 @@ export const menu = createProxy(menuServiceIpc)
 export const native = createProxy(orvelleNative)
 export const power = createProxy(powermonitorService)
 export const screen = createProxy(screenService)
+export const screenCast = createProxy(screenCastService)
 export const sharingTab = createProxy(sharingTabService)
 export const shell = createProxy(desktopShellService)
 export const windows = createProxy(browserWindowOrvelle)

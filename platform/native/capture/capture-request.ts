@@ -7,8 +7,10 @@ export interface CaptureRequest {
   display?: SharedDisplay
 }
 
-interface SharedDisplay {
+export interface SharedDisplay {
   id: number
   /** 0xrrggbb. Without it no border is drawn around a shared display. */
   borderColor?: number
+  /** The PipeWire node with its picture. Without it the picture is put together from the windows in sight there. */
+  castNode?: number
 }

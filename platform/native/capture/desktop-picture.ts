@@ -11,7 +11,8 @@ import type { PictureDisplay } from '../pictures/picture-display.ts'
 import { SharedPicture } from '../pictures/shared-picture.ts'
 import { describeWindow } from '../windows/describe-window.ts'
 import { areaWithDialogs } from '../windows/dialogs.ts'
-import type { CaptureRequest } from './capture-request.ts'
+import type { CaptureRequest, SharedDisplay } from './capture-request.ts'
+import { CastPicture } from './cast-picture.ts'
 import { CapturedWindows } from './captured-window.ts'
 import { DisplayBorder } from './display-border.ts'
 import { drawView, type View } from './layer.ts'
@@ -32,6 +33,7 @@ export class DesktopPicture {
   #views: View[] = []
   #shared: SharedPicture | undefined
   #takenAt = 0
+  #cast: CastPicture | undefined
   #border: { wanted: [Rectangle, number]; window: DisplayBorder } | undefined
 
   constructor(display: PictureDisplay, request: CaptureRequest, onChange: () => void) {
@@ -46,7 +48,7 @@ export class DesktopPicture {
   }
 
   get isEmpty(): boolean {
-    return this.#views.length === 0
+    return this.#views.length === 0 && !this.#cast
   }
 
   show(request: CaptureRequest): void {
@@ -68,22 +70,28 @@ export class DesktopPicture {
         throw error
       })
     }
+    const picture = this.#cast?.take() ?? (await this.#draw())
+    // This clock also goes on when a capture ends and another one begins. The machine's would outgrow 32 bits.
+    this.#takenAt = Math.max(this.#takenAt + 1, Math.floor(100 * process.uptime()))
+    return { ...picture, takenAt: this.#takenAt }
+  }
+
+  async end(): Promise<void> {
+    await this.#windows.follow([])
+    await this.#screen.follow([])
+    this.#cast?.end()
+    this.#border?.window.end()
+    await this.#shared?.end()
+  }
+
+  async #draw(): Promise<Omit<PixelPicture, 'takenAt'>> {
     const { width, height, scale, places } = this.#arrangement!
     const shared = this.#shared!
     this.awaitChange()
     this.#views.forEach((view, index) => drawView(this.#display, view, shared.id, places[index]!, scale))
     await shared.read()
     extendEdges(shared.pixels, width, places)
-    // This clock also goes on when a capture ends and another one begins. The machine's would outgrow 32 bits.
-    this.#takenAt = Math.max(this.#takenAt + 1, Math.floor(100 * process.uptime()))
-    return { width, height, pixels: shared.pixels, places, takenAt: this.#takenAt }
-  }
-
-  async end(): Promise<void> {
-    await this.#windows.follow([])
-    await this.#screen.follow([])
-    this.#border?.window.end()
-    await this.#shared?.end()
+    return { width, height, pixels: shared.pixels, places }
   }
 
   readonly #rearrange = () => {
@@ -94,7 +102,8 @@ export class DesktopPicture {
   async #arrange(): Promise<void> {
     this.#isArranged = true // Set first, so that a move during the awaits below clears it again.
     const { windows, attachedWindows, display } = this.#request
-    const parts = display ? await this.#displayPart(display.id) : await this.#shareBoxesAmong(windows)
+    this.#followCast()
+    const parts = display ? await this.#displayPart(display) : await this.#shareBoxesAmong(windows)
     const plainWindows = display ? [] : windows.filter((id) => !parts.some((part) => part.id === id))
     this.#views = [...(await this.#screen.follow(parts)), ...(await this.#windowViews(plainWindows, attachedWindows))]
     const sizes = this.#views.map(({ id, area }) => ({ id, width: area.width, height: area.height }))
@@ -110,7 +119,15 @@ export class DesktopPicture {
     return maxBy(monitors, ({ bounds }) => bounds.width * bounds.height)?.bounds ?? usualMonitor
   }
 
-  async #displayPart(id: number): Promise<ScreenPart[]> {
+  #followCast(): void {
+    const { id = 0, castNode } = this.#request.display ?? {}
+    if (castNode === this.#cast?.node) return
+    this.#cast?.end()
+    this.#cast = castNode === undefined ? undefined : new CastPicture(castNode, id, this.#onChange)
+  }
+
+  async #displayPart({ id, castNode }: SharedDisplay): Promise<ScreenPart[]> {
+    if (castNode !== undefined) return []
     const display = (await readDisplays(this.#display.x)).find((display) => display.id === id)
     // The next attempt follows by itself. No event would tell that the monitor is on again.
     if (!display) throw new Error(`There is no display ${id}`)

@@ -141,6 +141,9 @@ function write(to: number[], type: string, value: unknown): void {
       write(to, 'u', Buffer.byteLength(value as string))
       to.push(...Buffer.from(`${value as string}\0`))
       break
+    case 'd':
+      to.push(...new Uint8Array(Float64Array.of(value as number).buffer))
+      break
     case 'g':
       to.push((value as string).length, ...Buffer.from(`${value as string}\0`))
       break

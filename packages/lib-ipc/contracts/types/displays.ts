@@ -11,6 +11,12 @@ export interface OrvelleDisplay {
   spaceId: number
 }
 
+/** A display that the user shares. */
+export interface SharedDisplay extends OrvelleDisplay {
+  /** The PipeWire node with its picture, which only the desktop itself can take in a Wayland session. */
+  castNode?: number
+}
+
 /** The display on which the application works, and the part of it that it uses. */
 export interface ScreenBoundsRecord extends Bounds {
   maxX: number

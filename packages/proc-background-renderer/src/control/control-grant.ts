@@ -1,6 +1,6 @@
 import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
-import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
+import { type FilteredWindows, isViewOnly } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import type { LocalShares, LocalSharesEvents } from '../sharing/local-shares.ts'
 import { controllableWindow, isWithinReach } from './input-targets.ts'
 
@@ -9,7 +9,7 @@ export type ControlGrant = Pick<LocalShares, 'filteredWindows' | 'remoteControlE
 
 /** Whether members may control anything now. Behind a locked screen, nobody would see what they do. */
 export function allowsControl({ remoteControlEnabled, filteredWindows }: ControlGrant): boolean {
-  return remoteControlEnabled && !filteredWindows.isScreenLocked
+  return remoteControlEnabled && !filteredWindows.isScreenLocked && !isViewOnly(filteredWindows)
 }
 
 /** Whether keys and clipboard work that name this window are allowed now. A shared display takes them for any. */

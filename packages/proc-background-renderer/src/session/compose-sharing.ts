@@ -12,6 +12,7 @@ import type { ScreenBounds } from '../display/screen-bounds.ts'
 import type { Frontend } from '../frontend/create-frontend.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
 import { drawTabButtons } from '../sharing/draw-tab-buttons.ts'
+import { castDisplay } from '../sharing/cast-display.ts'
 import { SharingDialog } from '../sharing/sharing-dialog.ts'
 import { SharingTab } from '../sharing/sharing-tab.ts'
 import { Sharing } from '../sharing/sharing.ts'
@@ -76,6 +77,7 @@ export function composeSharing(surroundings: SharingSurroundings) {
           content: "The others couldn't see what you shared. Please try again.",
         }),
       ),
+    castDisplay,
     moveTo: (targetDisplay) =>
       displayChanger.changeDisplay({
         targetDisplay,

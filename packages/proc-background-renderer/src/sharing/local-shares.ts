@@ -1,5 +1,5 @@
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { SharedDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { SharedWindowEntry, SharingSpec } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -28,7 +28,7 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
   /** In the order of sharing. */
   readonly #windowIds = new Set<number>()
   readonly #vanished = new Map<number, { window: WindowData; at: number }>()
-  #display: OrvelleDisplay | undefined
+  #display: SharedDisplay | undefined
   #remoteControlEnabled = true
   #isScreenLocked = false
 
@@ -89,7 +89,7 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
     this.#update()
   }
 
-  shareDisplay(display: OrvelleDisplay): void {
+  shareDisplay(display: SharedDisplay): void {
     this.#replace(display)
   }
 
@@ -107,7 +107,7 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
     this.#update()
   }
 
-  #replace(display: OrvelleDisplay | undefined): void {
+  #replace(display: SharedDisplay | undefined): void {
     if (this.#windowIds.size > 0) logger.info('Unsharing all windows', { windowCount: this.#windowIds.size })
     this.#windowIds.clear()
     this.#vanished.clear()

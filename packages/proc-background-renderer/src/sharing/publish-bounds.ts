@@ -5,7 +5,7 @@ import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { platform } from '@orvelle/lib-ipc/process/platform.ts'
 import { DataChannelEvent } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { displayAsWindowData } from '@orvelle/lib-surfaces/display-as-window-data.ts'
-import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
+import { type FilteredWindows, isViewOnly } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { overlapFraction, pictureOf, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { Peer } from '../peers/peer.ts'
@@ -46,7 +46,7 @@ export function publishBounds(peer: Pick<Peer, 'scope' | 'send'>, sources: Bound
     }))
     peer.send({
       event: DataChannelEvent.WINDOW_BOUNDS_EVENT,
-      remoteControlEnabled,
+      remoteControlEnabled: remoteControlEnabled && !isViewOnly(windows),
       positions: isVideoStreaming ? positions : [],
       locked: !isVideoStreaming,
       bounds: { x: 0, y: 0, width: workingArea.width, height: workingArea.height },

@@ -37,13 +37,16 @@ async function startSession(windows: WindowData[], { isOpen = true } = {}) {
   const moveTo = vi.fn(async (target: OrvelleDisplay) => void (screenBounds.display = target))
   const conferences: SharingDeps['conferences'] = {
     shareWindows: (request) => note(`windows [${request.sharedWindows}] along [${request.implicitlyCapturedWindows}]`),
-    shareDisplay: ({ displayId }, colorId) => note(`display ${displayId} in colour ${colorId}`),
+    shareDisplay: ({ displayId, castNode = '' }, colorId) =>
+      note(`display ${displayId} in colour ${colorId}${castNode && ` from node ${castNode}`}`),
     unshareDisplay: () => note('no display'),
   }
+  const castDisplay = vi.fn<SharingDeps['castDisplay']>(async (_scope, picked) => picked)
   const sharing = new Sharing({
     reader,
     shares,
     screenBounds,
+    castDisplay,
     moveTo,
     displays: { all: [left, right] },
     conferences,
@@ -65,6 +68,7 @@ async function startSession(windows: WindowData[], { isOpen = true } = {}) {
     conferences,
     scope,
     localUser,
+    castDisplay,
     moveTo,
     calls: () => pass().then(() => asked.splice(0)),
     async show(...now: WindowData[]) {
@@ -154,6 +158,29 @@ describe('the capture', () => {
     expect(await calls()).toEqual(['started', nothing])
     expect(shares.entries).toEqual([{ wid: terminalId, type: 'terminal' }])
     expect(sent.at(-1)).toMatchObject({ positions: [{ surfaceType: 'terminal', canonicalId: 'device:terminal:50' }] })
+  })
+
+  test('shows the display that the user has chosen in a Wayland session, and nobody controls it', async () => {
+    const { sharing, castDisplay, calls, join } = await startSession([])
+    const { sent } = join()
+    const share = () => sharing.requestToShare({ shareDisplay: true, displayId: '11' })
+    castDisplay.mockResolvedValueOnce(undefined) // declined
+    await share()
+    expect(await calls()).toEqual([])
+
+    castDisplay.mockResolvedValueOnce({ ...right, castNode: 40 })
+    await share()
+    expect(await calls()).toEqual(['started', 'display 12 in colour 3 from node 40'])
+    expect(sent.at(-1)).toMatchObject({ remoteControlEnabled: false, sharedDisplay: { id: 12 } })
+    const [cast] = castDisplay.mock.lastCall!
+    cast.end() // by the desktop's own button
+    expect(await calls()).toEqual(['stopped', 'no display'])
+    expect(sent.at(-1)).toMatchObject({ remoteControlEnabled: true })
+
+    castDisplay.mockResolvedValueOnce({ ...left, castNode: 41 })
+    await share()
+    await sharing.requestToShare({ sharedWindows: [] })
+    expect(castDisplay.mock.lastCall![0].hasEnded).toBe(true)
   })
 
   test('never shows another display than the one picked', async () => {

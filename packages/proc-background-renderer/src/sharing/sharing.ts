@@ -11,6 +11,7 @@ import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import type { Peer } from '../peers/peer.ts'
 import { publishBounds } from './publish-bounds.ts'
+import type { castDisplay } from './cast-display.ts'
 import type { LocalShares } from './local-shares.ts'
 import { Streamer, type StreamerDeps } from './streamer.ts'
 import type { WindowReader } from './window-reader.ts'
@@ -22,6 +23,7 @@ export interface SharingDeps extends Omit<StreamerDeps, 'shares' | 'colorId'> {
   shares: LocalShares
   displays: DisplaysMonitor
   screenBounds: Pick<ScreenBounds, 'display' | 'width' | 'height'>
+  castDisplay: typeof castDisplay
   /** Moves the work to that display; a failure is only logged. */
   moveTo(display: OrvelleDisplay): Promise<void>
   /** Brings a minimized window back to the screen. */
@@ -33,6 +35,8 @@ export interface SharingDeps extends Omit<StreamerDeps, 'shares' | 'colorId'> {
 interface SharingSession {
   readonly scope: Scope
   readonly streamer: Streamer
+  /** From the request to the end of a display's share. */
+  displayShare?: Scope
   viewerCount: number
   /** Whether the capture conference can carry a share. */
   isOpen: boolean
@@ -153,18 +157,30 @@ export class Sharing {
     for (const { id } of picked.filter(({ visible, mainShareBox }) => !visible && !mainShareBox)) restoreWindow(id)
   }
 
-  async #shareDisplay({ scope }: SharingSession, displayId: string): Promise<void> {
-    const { shares, displays, screenBounds, moveTo } = this.#deps
+  async #shareDisplay(session: SharingSession, displayId: string): Promise<void> {
+    const { scope } = session
+    const { shares, displays, screenBounds, castDisplay, moveTo } = this.#deps
     if (String(shares.filteredWindows.sharedDisplay?.displayId) === displayId) return
     shares.unshareAll()
     const picked = displays.all.find((display) => String(display.displayId) === displayId)
     if (!picked) throw new NoDisplayFoundError(displayId, displays.all)
-    await scope.wait(moveTo(picked))
+    session.displayShare?.end() // The desktop may still be asking about another display.
+    const share = (session.displayShare = scope.child())
+    const chosen = await castDisplay(share, picked, displays.all)
+    if (!chosen) return share.end()
+    await scope.wait(moveTo(chosen))
     const { display } = screenBounds
-    if (display.displayId !== picked.displayId && !isEqual(display.bounds, picked.bounds)) {
-      throw new Error(`Unable to move to display ${displayId}, so it is not shared`)
+    if (display.displayId !== chosen.displayId && !isEqual(display.bounds, chosen.bounds)) {
+      share.end()
+      throw new Error(`Unable to move to display ${chosen.displayId}, so it is not shared`)
     }
-    shares.shareDisplay(display)
+    shares.shareDisplay({ ...display, castNode: chosen.castNode })
+    share.on(shares, 'shared-windows', ({ sharedDisplay }) => {
+      if (!sharedDisplay) share.end()
+    })
+    share.add(() => {
+      if (shares.filteredWindows.sharedDisplay) shares.unshareAll()
+    })
   }
 
   #announceChanges(scope: Scope, localUser: SessionUser): void {

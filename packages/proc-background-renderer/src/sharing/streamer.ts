@@ -4,7 +4,7 @@ import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { OrvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { SharedDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { WindowShareRequest } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -27,7 +27,7 @@ export interface StreamerDeps {
   showFailure(): void
 }
 
-type Capture = { display: OrvelleDisplay; windows?: never } | { windows: WindowShareRequest; display?: never }
+type Capture = { display: SharedDisplay; windows?: never } | { windows: WindowShareRequest; display?: never }
 
 /** Keeps the capture of one session in step with what the user shares, and tells the remote-control process. */
 export class Streamer {

@@ -1,0 +1,24 @@
+import { type Api, call, events, service } from '../rpc/service-descriptor.ts'
+import type { Point } from './types/geometry.ts'
+
+export interface StartedCast {
+  /** The PipeWire node that has the picture. */
+  node: number
+  /** Where the display lies that the user has chosen, if the desktop tells. */
+  position?: Point
+  /** Spares the user the desktop's question the next time, if they want that. */
+  restoreToken?: string
+}
+
+/** The pictures of whole displays in a Wayland session, which the desktop hands over. The background window alone asks. */
+export const screenCast = service('screen-cast', {
+  /** The user has ended the cast with the desktop's own button. */
+  ...events<{ ended: [] }>(),
+  /**
+   * Lets the user choose a display in the desktop's own dialog. Resolves to nothing when they decline or `stop` is called,
+   * and rejects when the desktop can't do it.
+   */
+  start: call<(restoreToken?: string) => Promise<StartedCast | undefined>>(),
+  stop: call<() => Promise<void>>(),
+})
+export type ScreenCastService = Api<typeof screenCast>
