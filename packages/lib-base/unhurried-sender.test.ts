@@ -24,7 +24,7 @@ function openLink(bitsPerSecond: number, wayMs: number) {
     ping: (data) =>
       void setTimeout(() => onPong(Buffer.from(data)), Math.max(0, freeAt - performance.now()) + 2 * wayMs),
     terminate: () => {},
-    on: (_event, listener) => (onPong = listener),
+    on: (event, listener) => event === 'pong' && (onPong = listener),
   })
   return { sender, waitsMs, messages }
 }

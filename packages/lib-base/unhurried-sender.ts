@@ -4,7 +4,7 @@ import { messageBytes, type SendingSocket, UnsentMessages } from './unsent-messa
 interface Socket extends SendingSocket<Uint8Array> {
   ping(data: string): void
   terminate(): void
-  on(event: 'pong', listener: (data: Uint8Array) => void): unknown
+  on(event: 'pong' | 'close', listener: (data: Uint8Array) => void): unknown
 }
 
 /** So long a voice that shares the link may wait behind our messages, or on a very narrow one behind two parts. */
@@ -25,6 +25,7 @@ export class UnhurriedSender {
   readonly #unsent: UnsentMessages
   readonly #waiting: Uint8Array[] = []
   readonly #onTheWay: { bytes: number; sentAt: number }[] = []
+  #onSent: (() => void)[] = []
   #allowedBytes = allowedOnTheWay.first
   #loweredAt = -Infinity
   #askedAt = 0
@@ -38,6 +39,7 @@ export class UnhurriedSender {
       if (String(data) === pings.ahead) this.#wayMs = performance.now() - this.#askedAt
       else if (String(data) === pings.after) this.#noteAnswer()
     })
+    socket.on('close', () => this.#tellSent())
   }
 
   /** The memory of what hasn't left this machine yet. */
@@ -49,6 +51,11 @@ export class UnhurriedSender {
     if (this.#waiting.length === 0 && message.length < smallBytes) return this.#unsent.send(message)
     this.#waiting.push(message)
     this.#sendParts()
+  }
+
+  /** Resolves when no message waits any longer, or when the connection has ended. */
+  async allSent(): Promise<void> {
+    if (this.#waiting.length > 0) await new Promise<void>((resolve) => this.#onSent.push(resolve))
   }
 
   /** Closes without a closing handshake, for which all that is unsent would have to wait. */
@@ -74,6 +81,11 @@ export class UnhurriedSender {
       this.#socket.ping(pings.after)
       this.#onTheWay.push({ bytes: Math.min(bytes, message.length), sentAt: performance.now() })
     }
+    if (this.#waiting.length === 0) this.#tellSent()
+  }
+
+  #tellSent(): void {
+    for (const tell of this.#onSent.splice(0)) tell()
   }
 
   #noteAnswer(): void {

@@ -84,8 +84,10 @@ export class PictureRelay {
     for (const [viewer, said] of this.#viewers) onShown(viewer, said)
   }
 
-  send(picture: Uint8Array, viewers: readonly string[]): void {
+  /** Resolves when the picture has left this machine, or never will. */
+  async send(picture: Uint8Array, viewers: readonly string[]): Promise<void> {
     this.#send(viewers, picture)
+    await this.#sender?.allSent()
   }
 
   end(): void {
@@ -118,7 +120,7 @@ export class PictureRelay {
     this.#viewers.clear()
     const socket = this.#socket
     this.#socket = undefined
-    socket?.close()
+    socket?.terminate() // A closing handshake would wait for all that is unsent.
   }
 
   #send(receivers: readonly string[], content: Uint8Array): void {

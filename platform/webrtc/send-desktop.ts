@@ -30,9 +30,9 @@ export function sendDesktop({ source, capture }: DesktopOutput): Omit<CaptureEve
       findReceivers()
       source.onFrame(frame)
     },
-    onExactPicture({ packed, viewers }) {
+    async onExactPicture({ packed, viewers }) {
       findReceivers()
-      relay?.send(packed, viewers)
+      await relay?.send(packed, viewers)
     },
   }
 }

@@ -46,6 +46,7 @@ port.on('message', (message: CaptureMessage) => {
   if (message.name === 'take back') return takeBack(message.frame)
   if (message.name === 'end') isEnding = true
   else if (message.name === 'set receivers') exactDelivery.setReceivers(message.receivers)
+  else if (message.name === 'note sent') exactDelivery.noteSent()
   else exactDelivery.noteShown(message.viewer, message.takenAt)
   wake()
 })

@@ -16,6 +16,7 @@ export type CaptureMessage =
   | { name: 'take back'; frame: VideoFrame }
   | { name: 'set receivers'; receivers: readonly string[] }
   | { name: 'note shown'; viewer: string; takenAt: number }
+  | { name: 'note sent' }
   | { name: 'end' }
 
 /** Messages from the worker. */
@@ -24,7 +25,8 @@ export type CaptureAnswer = { frame: VideoFrame } | PackedPicture
 export interface CaptureEvents {
   /** The frame is valid only during the call. There are none while all receivers get the pictures without loss. */
   onFrame(frame: VideoFrame): void
-  onExactPicture?(picture: PackedPicture): void
+  /** Resolves when the picture has left this machine. The next one waits for that. */
+  onExactPicture?(picture: PackedPicture): Promise<void>
   /** The capture has failed for good. Another one can take over. */
   onLost(): void
 }
@@ -35,7 +37,7 @@ export class DesktopCapture {
 
   constructor(start: CaptureStart, { onFrame, onExactPicture, onLost }: CaptureEvents) {
     const onAnswer = (answer: CaptureAnswer) => {
-      if ('packed' in answer) return onExactPicture?.(answer)
+      if ('packed' in answer) return void onExactPicture?.(answer).then(() => this.#worker.post({ name: 'note sent' }))
       const { frame } = answer
       onFrame(frame)
       this.#worker.post({ name: 'take back', frame }, frame.data.buffer)

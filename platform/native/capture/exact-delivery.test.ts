@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type PixelPicture, scrollSupport } from '../pictures/exact-picture.ts'
 import { PictureUnpacker } from '../rendering/picture-unpacker.ts'
-import { ExactDelivery } from './exact-delivery.ts'
+import { ExactDelivery, waitTogether } from './exact-delivery.ts'
 import { PicturePacker } from './picture-packer.ts'
 
 const pictures = [1, 2, 3, 4].map((takenAt): PixelPicture => ({
@@ -29,6 +29,7 @@ function deliverTo(...names: string[]) {
           expect(screens.get(name)!.unpack(packed.slice().buffer)).toMatchObject(picture)
           sizes.get(name)!.push(packed.length)
         }
+        delivery.noteSent()
         return viewers
       }),
   }
@@ -96,6 +97,7 @@ test('a viewer whose answer got lost is sent a whole picture later, and then eve
   }
   vi.advanceTimersByTime(1000)
   const [whole] = delivery.pack(first, true)
+  delivery.noteSent()
   expect(new PictureUnpacker().unpack(whole!.packed.buffer)).toMatchObject(first)
   delivery.noteShown('Bob', first.takenAt)
   expect([send(second), delivery.isEnough]).toEqual([['Bob'], true])
@@ -207,4 +209,44 @@ test('on a link that loses much, the video shows a page first, and typing stays 
   expect(delivery.isEnough).toBe(true)
   const typed = { ...next, takenAt: 5, pixels: next.pixels.with(0, 0) }
   expect([send(typed), delivery.isEnough]).toEqual([['Bob'], true])
+})
+
+test.each([
+  ['nobody else is due', [], -Infinity],
+  ['one is expected soon', [1005], 1055],
+  ['one is a little late', [970], 1020],
+  ['others come much later, or seem lost', [1200, 900], -Infinity],
+  ['many are expected one after the other, but the last picture is already old', [1020, 1049], 1060],
+])('a picture waits for further viewers: %s', (_title, expectedAt, until) => {
+  expect(waitTogether(expectedAt, 960, 1000)).toBe(until)
+})
+
+test('viewers who are about as far away share the messages of a narrow uplink, and a slow one holds up nobody', async () => {
+  const [near, far] = [[10, 16, 22, 28, 34, 40, 46, 52], 300]
+  const [uploadMs, seconds] = [20, 10]
+  const { delivery } = deliverTo(...[...near, far].map(String))
+  const shown = new Map([...near, far].map((wayMs) => [wayMs, 0]))
+  for (const wayMs of shown.keys()) delivery.noteShown(String(wayMs), 0)
+  const end = Date.now() + 1000 * seconds
+  let freeAt = 0
+  for (let takenAt = 1; Date.now() < end; takenAt++) {
+    await vi.advanceTimersByTimeAsync(1000 / 30)
+    const hasRoom = vi.fn()
+    void delivery.room().then(hasRoom)
+    while (hasRoom.mock.calls.length === 0) await vi.advanceTimersByTimeAsync(5)
+    for (const { viewers } of delivery.pack({ ...first, takenAt })) {
+      freeAt = Math.max(freeAt, Date.now()) + uploadMs
+      setTimeout(() => delivery.noteSent(), freeAt - Date.now())
+      for (const wayMs of viewers.map(Number)) {
+        const jitterMs = (takenAt * wayMs) % 17
+        const answer = () => {
+          delivery.noteShown(String(wayMs), takenAt)
+          shown.set(wayMs, shown.get(wayMs)! + 1)
+        }
+        setTimeout(answer, freeAt + 2 * wayMs + jitterMs - Date.now())
+      }
+    }
+  }
+  expect(Math.min(...near.map((wayMs) => shown.get(wayMs)!))).toBeGreaterThan(15 * seconds)
+  expect(shown.get(far)).toBeGreaterThan(8 * seconds)
 })

@@ -21,6 +21,8 @@ const telltale = { bytes: 40_000, pictures: 2 }
 const mostWhole = 3
 /** So long must a picture stay the same before the video gives way again. */
 const restMs = 200
+/** Viewers who take a picture together share a message. So the next one waits for answers that are expected to come now. */
+const together = { aroundMs: 50, limitMs: 100 }
 /** While a page keeps moving, a viewer who has fallen behind gets another chance after so long. */
 const secondChanceMs = 3000
 
@@ -72,7 +74,10 @@ export class ExactDelivery {
   #receivers = new Map<string, Viewer | undefined>()
   #newest: PixelPicture | undefined
   #changedAt = 0
-  #onShown = () => {}
+  #sentAt = -Infinity
+  /** The messages that haven't left this machine yet. */
+  #unsentCount = 0
+  #onProgress = () => {}
 
   /** Whether everybody gets the pictures, so that nobody needs the video. */
   get isEnough(): boolean {
@@ -97,14 +102,24 @@ export class ExactDelivery {
       viewer.onTheWay = viewer.onTheWay.filter((picture) => picture.takenAt > takenAt)
       if (shown) noteAnswer(viewer, shown)
     }
-    this.#onShown()
+    this.#onProgress()
   }
 
-  /** Waits until somebody can take the next picture. Those who see the video always can. */
+  /** One of the packed messages has left this machine. */
+  noteSent(): void {
+    this.#unsentCount--
+    this.#onProgress()
+  }
+
+  /** Waits until it is time for the next picture. Those who see the video can always take one. */
   async room(): Promise<void> {
-    if (!this.isEnough || this.#viewers.some(hasRoom)) return
-    const shown = new Promise<void>((resolve) => (this.#onShown = resolve))
-    await Promise.race([shown, sleep(lateMs)])
+    const lateAt = performance.now() + lateMs
+    while (this.isEnough) {
+      const waitMs = Math.min(this.#nextAt(), lateAt) - performance.now()
+      if (waitMs <= 0) return
+      const progress = new Promise<void>((resolve) => (this.#onProgress = resolve))
+      await Promise.race([progress, sleep(waitMs)])
+    }
   }
 
   /** Returns what is to be sent. Viewers get the same picture again only if they are to prove that they are still there. */
@@ -116,9 +131,10 @@ export class ExactDelivery {
       if (onTheWay.length > 0 && now > onTheWay.at(-1)!.sentAt + lostMs) this.#begin(name, canScroll).keepsUp = false
     }
     const due = this.#viewers.filter((viewer) => this.#isDue(viewer, now, mustProve))
-    if (due.length === 0) return []
+    // If everybody keeps up, `room` has already waited for this picture.
+    if (due.length === 0 || this.#unsentCount > 0 || (!this.isEnough && now < this.#nextAt())) return []
     this.#compare(picture)
-    return [...Map.groupBy(due, ({ lacks }) => lacks)].flatMap(([lacks, viewers]) => {
+    const messages = [...Map.groupBy(due, ({ lacks }) => lacks)].flatMap(([lacks, viewers]) => {
       const packed = this.#packer.pack(picture, lacks)
       if (!packed) {
         for (const viewer of viewers) Object.assign(viewer, { keepsUp: false, gaveUpAt: now })
@@ -139,6 +155,17 @@ export class ExactDelivery {
       }
       return takers.length > 0 ? { packed, viewers: takers.map(({ name }) => name) } : []
     })
+    this.#unsentCount += messages.length
+    if (messages.length > 0) this.#sentAt = now
+    return messages
+  }
+
+  /** The earliest time for the next picture, as far as that is known. More would only queue up before a slow uplink. */
+  #nextAt(): number {
+    if (this.#unsentCount > 0 || !this.#viewers.some(hasRoom)) return Infinity
+    const waiting = this.#viewers.filter((viewer) => viewer.keepsUp && !hasRoom(viewer))
+    const expectedAt = waiting.map(({ onTheWay, quickestMs }) => onTheWay[0]!.sentAt + quickestMs)
+    return waitTogether(expectedAt, this.#sentAt, performance.now())
   }
 
   #isResting(now: number): boolean {
@@ -178,6 +205,12 @@ export class ExactDelivery {
     this.#receivers.set(name, viewer)
     return viewer
   }
+}
+
+/** Returns until when a picture waits for more viewers. `expectedAt` tells when each of them is likely to have room. */
+export function waitTogether(expectedAt: readonly number[], sentAt: number, now: number): number {
+  const near = expectedAt.filter((time) => Math.abs(time - now) < together.aroundMs)
+  return Math.min(sentAt + together.limitMs, Math.max(...near) + together.aroundMs)
 }
 
 const nothing: PictureChange = { scroll: noScroll, isReplaced: [] }
