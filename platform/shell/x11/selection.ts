@@ -14,13 +14,14 @@ const ownerTimeoutMs = 2000
 /** What a selection holds, by the name of each format. */
 export type Formats = ReadonlyMap<string, Buffer>
 
-type Atoms = Record<'selection' | 'targets' | 'inPieces' | 'property', number>
+type Atoms = Record<'selection' | 'targets' | 'inPieces', number>
 
 /**
  * An X11 selection, which one program owns and hands to the others format by format. "owner-changed" says that it is
- * now another program's or nobody's, "taken" that another program has read a format of ours.
+ * now another program's or nobody's, "noticed" that another program has asked what we offer, and "taken" that it has read a
+ * format of ours.
  */
-export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> {
+export class Selection extends EventEmitter<{ 'owner-changed': []; noticed: []; taken: [] }> {
   readonly #x: XDisplay
   readonly #atoms: Atoms
   readonly #window: number
@@ -45,13 +46,9 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
   }
 
   static async open(x: XDisplay, name: string): Promise<Selection> {
-    const [selection, targets, inPieces, property] = await Promise.all([
-      intern(x, name),
-      intern(x, 'TARGETS'),
-      intern(x, 'INCR'),
-      intern(x, `ORVELLE_${name}`),
-    ])
-    return new Selection(x, { selection, targets, inPieces, property })
+    const names = [name, 'TARGETS', 'INCR']
+    const [selection, targets, inPieces] = await Promise.all(names.map((name) => intern(x, name)))
+    return new Selection(x, { selection: selection!, targets: targets!, inPieces: inPieces! })
   }
 
   get isOurs(): boolean {
@@ -83,13 +80,15 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
 
   async #convert(format: string): Promise<Buffer | undefined> {
     const { client } = this.#x
-    const { selection, property, inPieces } = this.#atoms
-    const take = () =>
-      ask<{ type: number; data: Buffer }>((a) => client.GetProperty(1, this.#window, property, 0, 0, wholeProperty, a))
-    const nextPiece = () => this.#next(({ name, state }) => name === 'PropertyNotify' && state === newValue)
-
+    const { selection, inPieces } = this.#atoms
+    // The answer to an earlier question that comes late has a property of its own.
     const target = await intern(this.#x, format)
-    client.ConvertSelection(this.#window, selection, target, property, 0)
+    const take = () =>
+      ask<{ type: number; data: Buffer }>((a) => client.GetProperty(1, this.#window, target, 0, 0, wholeProperty, a))
+    const nextPiece = () =>
+      this.#next(({ name, atom, state }) => name === 'PropertyNotify' && atom === target && state === newValue)
+
+    client.ConvertSelection(this.#window, selection, target, target, 0)
     const answer = await this.#next((event) => event.name === 'SelectionNotify' && event.target === target)
     if (!answer?.property) return undefined
 
@@ -155,7 +154,9 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; taken: [] }> 
     }
     const given = data || target === targets ? place : 0
     client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', time, requestor, selection, target, property: given })
-    if (data && requestor !== this.#window) this.emit('taken')
+    if (given === 0 || requestor === this.#window) return
+    await ask((answer) => client.GetInputFocus(answer)) // Then the X server has sent it.
+    this.emit(data ? 'taken' : 'noticed')
   }
 }
 
