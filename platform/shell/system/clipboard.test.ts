@@ -39,6 +39,7 @@ test('every format of another program can be put back after a text took its plac
 
   const saved = await ours.readFormats()
   expect(harmful.filter((name) => saved.has(name))).toEqual([])
+  expect(await ours.readFormats()).toBe(saved) // Each question can take the program seconds.
   ours.writeText('pasted')
   await expect.poll(() => theirs.readText()).toBe('pasted')
   ours.writeFormats(saved)
