@@ -1,3 +1,5 @@
+import { isInWaylandSession } from '../x11/wayland-session.ts'
+
 /** What follows an act of the user, such as the session window after the Main Menu, comes within this time. */
 const answerMs = 5000
 
@@ -13,8 +15,7 @@ let lastOwn = 0
 /** Until when the user expects a window of ours: without end after a start and while they use one. */
 let expectedUntil = Infinity
 
-/** In a Wayland session, most other programs have no X window. While the user works in one, no window is active. */
-const isOtherProgram = (id: number) => (id ? !ownWindows.has(id) : 'WAYLAND_DISPLAY' in process.env)
+const isOtherProgram = (id: number) => (id ? !ownWindows.has(id) : isInWaylandSession())
 
 /** Whether the user has turned to another program. It then keeps the keyboard, whatever window of ours comes up. */
 export function isUserElsewhere(): boolean {
