@@ -69,6 +69,9 @@ const testPrograms = {
   ps: 'procps',
   pgrep: 'procps',
   watch: 'procps',
+  sway: 'sway',
+  Xwayland: 'xwayland',
+  foot: 'foot',
 }
 const benchPrograms = { 'espeak-ng': 'espeak-ng' }
 /** By the path of a file in them. */
