@@ -70,8 +70,12 @@ const testPrograms = {
   pgrep: 'procps',
   watch: 'procps',
   sway: 'sway',
+  mutter: 'mutter',
   Xwayland: 'xwayland',
   foot: 'foot',
+  pipewire: 'pipewire',
+  wireplumber: 'wireplumber',
+  'gst-launch-1.0': 'gstreamer1.0-tools',
 }
 const benchPrograms = { 'espeak-ng': 'espeak-ng' }
 /** By the path of a file in them. */
@@ -79,7 +83,12 @@ const fonts = {
   '/usr/share/fonts/truetype/dejavu': 'fonts-dejavu-core',
   '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf': 'fonts-noto-color-emoji',
 }
-const testServices = { '/usr/share/dbus-1/services/org.a11y.Bus.service': 'at-spi2-core' }
+const testFiles = {
+  '/usr/share/dbus-1/services/org.a11y.Bus.service': 'at-spi2-core',
+  '/usr/share/dbus-1/services/org.freedesktop.impl.portal.desktop.gnome.service': 'xdg-desktop-portal-gnome',
+  '/usr/share/doc/gstreamer1.0-pipewire': 'gstreamer1.0-pipewire',
+  '/usr/share/doc/gstreamer1.0-plugins-base': 'gstreamer1.0-plugins-base',
+}
 
 /** Returns the system's packages that the command needs and this machine lacks. */
 export function missingPackages(command) {
@@ -95,7 +104,7 @@ export function missingPackages(command) {
   const packages = lacking(programs, onPath)
   if (!findChromium()) packages.push('chromium')
   // Other distributions keep their files elsewhere, so a missing file says nothing there.
-  if (onPath('apt-get')) packages.push(...lacking({ ...fonts, ...(isTesting && testServices) }, fs.existsSync))
+  if (onPath('apt-get')) packages.push(...lacking({ ...fonts, ...(isTesting && testFiles) }, fs.existsSync))
   return [...new Set(packages)]
 }
 

@@ -159,14 +159,17 @@ export class Sharing {
 
   async #shareDisplay(session: SharingSession, displayId: string): Promise<void> {
     const { scope } = session
-    const { shares, displays, screenBounds, castDisplay, moveTo } = this.#deps
+    const { shares, displays, screenBounds, castDisplay, moveTo, showFailure } = this.#deps
     if (String(shares.filteredWindows.sharedDisplay?.displayId) === displayId) return
     shares.unshareAll()
     const picked = displays.all.find((display) => String(display.displayId) === displayId)
     if (!picked) throw new NoDisplayFoundError(displayId, displays.all)
     session.displayShare?.end() // The desktop may still be asking about another display.
     const share = (session.displayShare = scope.child())
-    const chosen = await castDisplay(share, picked, displays.all)
+    const chosen = await castDisplay(share, picked, displays.all).catch((error: unknown) => {
+      logger.report('The desktop has not handed over the picture of a display', error)
+      showFailure()
+    })
     if (!chosen) return share.end()
     await scope.wait(moveTo(chosen))
     const { display } = screenBounds
