@@ -64,8 +64,8 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
     return this.#describe(this.#screen.getDisplayNearestPoint(point))
   }
 
-  hasCompositor(): Promise<boolean> {
-    return this.#screen.hasCompositor()
+  allowsOverlays(): Promise<boolean> {
+    return this.#screen.allowsOverlays()
   }
 
   async missingCastPackages(): Promise<string[] | undefined> {

@@ -10,7 +10,7 @@ const answers: Record<string, () => unknown> = {
   getAllDisplays: () => displays,
   getCurrentDisplay: () => displays[1],
   getClipboardText: () => navigator.clipboard.readText(),
-  hasCompositor: () => true,
+  allowsOverlays: () => true,
 }
 
 type Listener = (event: object, ...args: unknown[]) => void

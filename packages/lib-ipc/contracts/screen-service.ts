@@ -12,8 +12,8 @@ export const screenService = service('screen-service', {
   setCurrentDisplay: call<(displayId?: number | null) => Promise<void>>(),
   getCurrentDisplay: call<() => Promise<OrvelleDisplay | null>>(),
   getDisplayNearestPoint: call<(point: Point) => Promise<OrvelleDisplay>>(),
-  /** Without a compositor, nothing can be drawn over other windows. */
-  hasCompositor: call<() => Promise<boolean>>(),
+  /** Whether anything can be drawn over other windows. */
+  allowsOverlays: call<() => Promise<boolean>>(),
   /**
    * In a Wayland session, only the desktop itself has the picture of a whole display. Returns the packages that it lacks to
    * hand it over, and nothing in any other session.
