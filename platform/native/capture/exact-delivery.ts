@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { noScroll, type PixelPicture, scrollSupport } from '../pictures/exact-picture.ts'
-import { joinChanges, type PictureChange, withoutScroll } from './picture-change.ts'
+import { isSmall, joinChanges, type PictureChange, withoutScroll } from './picture-change.ts'
 import { PicturePacker } from './picture-packer.ts'
 
 /** A viewer draws one while the next is on its way. More are on a long way. */
@@ -29,6 +29,8 @@ const secondChanceMs = 3000
 interface PictureOnTheWay {
   takenAt: number
   sentAt: number
+  /** When it left this machine, which takes a while over a slow uplink. */
+  leftAt: number
   bytes: number
   /** Whether another large one was on the way. */
   isBehind: boolean
@@ -74,9 +76,9 @@ export class ExactDelivery {
   #receivers = new Map<string, Viewer | undefined>()
   #newest: PixelPicture | undefined
   #changedAt = 0
-  #sentAt = -Infinity
-  /** The messages that haven't left this machine yet. */
-  #unsentCount = 0
+  /** The messages that haven't left this machine yet, as the pictures that are on the way with each. */
+  readonly #unsent: PictureOnTheWay[][] = []
+  #leftAt = -Infinity
   #onProgress = () => {}
 
   /** Whether everybody gets the pictures, so that nobody needs the video. */
@@ -105,9 +107,10 @@ export class ExactDelivery {
     this.#onProgress()
   }
 
-  /** One of the packed messages has left this machine. */
+  /** The next of the packed messages has left this machine. */
   noteSent(): void {
-    this.#unsentCount--
+    this.#leftAt = performance.now()
+    for (const picture of this.#unsent.shift() ?? []) picture.leftAt = this.#leftAt
     this.#onProgress()
   }
 
@@ -132,9 +135,9 @@ export class ExactDelivery {
     }
     const due = this.#viewers.filter((viewer) => this.#isDue(viewer, now, mustProve))
     // If everybody keeps up, `room` has already waited for this picture.
-    if (due.length === 0 || this.#unsentCount > 0 || (!this.isEnough && now < this.#nextAt())) return []
+    if (due.length === 0 || this.#unsent.length > 0 || (!this.isEnough && now < this.#nextAt())) return []
     this.#compare(picture)
-    const messages = [...Map.groupBy(due, ({ lacks }) => lacks)].flatMap(([lacks, viewers]) => {
+    return [...Map.groupBy(due, ({ lacks }) => inOneMessage(lacks))].flatMap(([lacks, viewers]) => {
       const packed = this.#packer.pack(picture, lacks)
       if (!packed) {
         for (const viewer of viewers) Object.assign(viewer, { keepsUp: false, gaveUpAt: now })
@@ -147,25 +150,25 @@ export class ExactDelivery {
         viewer.gaveUpAt = now
         return false
       })
+      if (takers.length === 0) return []
       for (const viewer of takers) {
         const isBehind = viewer.onTheWay.some(({ bytes }) => bytes >= telltale.bytes)
         viewer.sent = picture
         viewer.lacks = nothing
-        viewer.onTheWay.push({ takenAt: picture.takenAt, sentAt: now, bytes: packed.length, isBehind })
+        const { takenAt } = picture
+        viewer.onTheWay.push({ takenAt, sentAt: now, leftAt: Infinity, bytes: packed.length, isBehind })
       }
-      return takers.length > 0 ? { packed, viewers: takers.map(({ name }) => name) } : []
+      this.#unsent.push(takers.map(({ onTheWay }) => onTheWay.at(-1)!))
+      return { packed, viewers: takers.map(({ name }) => name) }
     })
-    this.#unsentCount += messages.length
-    if (messages.length > 0) this.#sentAt = now
-    return messages
   }
 
   /** The earliest time for the next picture, as far as that is known. More would only queue up before a slow uplink. */
   #nextAt(): number {
-    if (this.#unsentCount > 0 || !this.#viewers.some(hasRoom)) return Infinity
+    if (this.#unsent.length > 0 || !this.#viewers.some(hasRoom)) return Infinity
     const waiting = this.#viewers.filter((viewer) => viewer.keepsUp && !hasRoom(viewer))
-    const expectedAt = waiting.map(({ onTheWay, quickestMs }) => onTheWay[0]!.sentAt + quickestMs)
-    return waitTogether(expectedAt, this.#sentAt, performance.now())
+    const expectedAt = waiting.map(({ onTheWay, quickestMs }) => onTheWay[0]!.leftAt + quickestMs)
+    return waitTogether(expectedAt, this.#leftAt, performance.now())
   }
 
   #isResting(now: number): boolean {
@@ -208,10 +211,13 @@ export class ExactDelivery {
 }
 
 /** Returns until when a picture waits for more viewers. `expectedAt` tells when each of them is likely to have room. */
-export function waitTogether(expectedAt: readonly number[], sentAt: number, now: number): number {
+export function waitTogether(expectedAt: readonly number[], leftAt: number, now: number): number {
   const near = expectedAt.filter((time) => Math.abs(time - now) < together.aroundMs)
-  return Math.min(sentAt + together.limitMs, Math.max(...near) + together.aroundMs)
+  return Math.min(leftAt + together.limitMs, Math.max(...near) + together.aroundMs)
 }
+
+/** Viewers who lack most of the picture, each another part, get it whole in the same message. */
+const inOneMessage = (lacks: PictureChange | undefined) => (lacks && isSmall(lacks) ? lacks : undefined)
 
 const nothing: PictureChange = { scroll: noScroll, isReplaced: [] }
 

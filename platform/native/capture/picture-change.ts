@@ -13,6 +13,10 @@ export const wholePicture = ({ height }: Size): PictureChange => ({
   isReplaced: Array<boolean>(height).fill(true),
 })
 
+/** Whether it replaces less than half of the rows. */
+export const isSmall = ({ isReplaced }: PictureChange): boolean =>
+  2 * isReplaced.filter(Boolean).length < isReplaced.length
+
 const isSameArea = (one: Scroll, other: Scroll): boolean =>
   one.x === other.x && one.y === other.y && one.width === other.width && one.height === other.height
 
