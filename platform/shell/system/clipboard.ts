@@ -13,8 +13,8 @@ const longestPictureMs = 15_000
 /**
  * On X11 only the program that copied something can give it out, and that takes a conversation. So the text is fetched
  * at each change of owner and read from here; the other formats are fetched on request. The event "noticed" says that
- * another program has looked at what we wrote, "taken" that it has fetched it, and "copied" that one has written something
- * itself, or `writeText` has.
+ * the program whose copy we have replaced has looked at ours, "taken" that any program has fetched it, and "copied" that one
+ * has written something itself, or `writeText` has.
  */
 export class Clipboard
   extends EventEmitter<{ noticed: []; taken: []; copied: [] }>

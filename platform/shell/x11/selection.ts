@@ -18,8 +18,8 @@ type Atoms = Record<'selection' | 'targets' | 'inPieces', number>
 
 /**
  * An X11 selection, which one program owns and hands to the others format by format. "owner-changed" says that it is
- * now another program's or nobody's, "noticed" that another program has asked what we offer, and "taken" that it has read a
- * format of ours.
+ * now another program's or nobody's, "noticed" that its last owner has asked what we offer instead, and "taken" that a
+ * program has read a format of ours.
  */
 export class Selection extends EventEmitter<{ 'owner-changed': []; noticed: []; taken: [] }> {
   readonly #x: XDisplay
@@ -158,9 +158,11 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; noticed: []; 
     }
     const given = data || target === targets ? place : 0
     client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', time, requestor, selection, target, property: given })
-    if (given === 0 || requestor === this.#window) return
+    if (data && requestor !== this.#window) this.emit('taken')
+    // The X server gives each program a range of ids.
+    if (target !== targets || (requestor ^ this.#owner) & ~this.#x.display.resource_mask) return
     await ask((answer) => client.GetInputFocus(answer)) // Then the X server has sent it.
-    this.emit(data ? 'taken' : 'noticed')
+    this.emit('noticed')
   }
 }
 
