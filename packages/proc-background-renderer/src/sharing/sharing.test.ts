@@ -177,10 +177,14 @@ describe('the capture', () => {
     expect(await calls()).toEqual(['stopped', 'no display'])
     expect(sent.at(-1)).toMatchObject({ remoteControlEnabled: true })
 
-    castDisplay.mockResolvedValueOnce({ ...left, castNode: 41 })
-    await share()
+    const question = Promise.withResolvers<undefined>()
+    castDisplay.mockReturnValueOnce(question.promise)
+    const asked = share()
     await sharing.requestToShare({ sharedWindows: [] })
     expect(castDisplay.mock.lastCall![0].hasEnded).toBe(true)
+    question.resolve(undefined)
+    await asked
+    expect(await calls()).toEqual([])
   })
 
   test('never shows another display than the one picked', async () => {

@@ -35,7 +35,7 @@ export interface SharingDeps extends Omit<StreamerDeps, 'shares' | 'colorId'> {
 interface SharingSession {
   readonly scope: Scope
   readonly streamer: Streamer
-  /** From the request to the end of a display's share. */
+  /** From the request to the end of a display's share. In a Wayland session the user first has to agree. */
   displayShare?: Scope
   viewerCount: number
   /** Whether the capture conference can carry a share. */
@@ -146,11 +146,12 @@ export class Sharing {
     logger.info('Toggling remote control for local shared windows', { isEnabled })
   }
 
-  async #shareWindows({ scope, streamer }: SharingSession, ids: readonly number[]): Promise<void> {
+  async #shareWindows({ scope, streamer, displayShare }: SharingSession, ids: readonly number[]): Promise<void> {
     // The window may have opened a moment ago.
     await scope.wait(this.#deps.reader.refresh())
     const { shares, restoreWindow } = this.#deps
     shares.shareWindows(ids)
+    displayShare?.end() // It may still wait for the user's answer.
     streamer.resume()
     // A minimized window has no picture. A paused share box is on the screen, and the user pauses it on purpose.
     const picked = shares.filteredWindows.sharedWindows.filter(({ id }) => ids.includes(id))
@@ -164,7 +165,7 @@ export class Sharing {
     shares.unshareAll()
     const picked = displays.all.find((display) => String(display.displayId) === displayId)
     if (!picked) throw new NoDisplayFoundError(displayId, displays.all)
-    session.displayShare?.end() // The desktop may still be asking about another display.
+    session.displayShare?.end()
     const share = (session.displayShare = scope.child())
     const chosen = await castDisplay(share, picked, displays.all).catch((error: unknown) => {
       logger.report('The desktop has not handed over the picture of a display', error)
@@ -172,6 +173,7 @@ export class Sharing {
     })
     if (!chosen) return share.end()
     await scope.wait(moveTo(chosen))
+    if (share.hasEnded) return
     const { display } = screenBounds
     if (display.displayId !== chosen.displayId && !isEqual(display.bounds, chosen.bounds)) {
       share.end()
