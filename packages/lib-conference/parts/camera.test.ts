@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { FakeLibrary } from '../testing/fake-library.ts'
+import { FakeLibrary, type FakeTrack } from '../testing/fake-library.ts'
 import { joinedRoom } from '../testing/joined-room.ts'
 import type { PartsRoom } from '../joined-conference.ts'
 import type { TrackEffect } from '../library/conference-library.ts'
@@ -96,6 +96,25 @@ test('another camera is on or off like the one before, also when that changes wh
   resolve()
   await changed
   expect(states().at(-1)).toEqual(['other', true, true])
+})
+
+test.each<[string, (track: FakeTrack) => unknown]>([
+  ['is turned off by the next click', (track) => ((track.muted = false), camera.toggleLocalVideo(false))],
+  ['is not turned on for ever if it stays dark', () => {}],
+])('a camera that is turned on again while it is being added %s', async (_case, turnOn) => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  library.opening = promise
+  vi.spyOn(joined.conference, 'addTrack').mockImplementation(async () => {
+    const track = library.tracks[0]!
+    vi.spyOn(track, 'unmute').mockImplementation(async () => void (await turnOn(track)))
+    await camera.toggleLocalVideo(true)
+  })
+  const opened = camera.toggleLocalVideo(true)
+  await camera.toggleLocalVideo(false)
+  resolve()
+  await opened
+  expect(library.tracks[0]!.unmute).toHaveBeenCalledOnce()
+  expect(states()).toEqual([['cam', true, true]])
 })
 
 test('a picture is blurred from its start when the user has asked for that during the join', async () => {
