@@ -137,7 +137,7 @@ test('calls that never answer give the clipboard back', async () => {
   injection.pasteTextToWid = injection.copyToClipboard = () => new Promise(() => {})
   await paste('lost')
   viewer.copy(5, false)
-  await vi.advanceTimersByTimeAsync(5200)
+  await vi.runAllTimersAsync()
 
   expect(state).toMatchObject({ viewer: 'lost', sharer: 'private' })
 })

@@ -12,7 +12,8 @@ import { ChunkJoiner, chunkText } from './text-chunks.ts'
 const logger = rootLogger.namespace('clipboard').oncePerSecond()
 
 const shortestPasteMs = 200
-const answerTimeoutMs = 2000
+/** A busy program can take seconds. Who gives up earlier takes the text from under its paste. */
+const answerTimeoutMs = 10_000
 const copyDelayMs = 100
 const copyPollMs = 20
 const copyWaitMs = 1000
