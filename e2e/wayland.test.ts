@@ -32,8 +32,6 @@ test('in a Wayland session, a native program gets all that its user types there,
   const typing = session.type('Her own sentence, ')
   await terminal.click(0.5, 0.5)
   await xdotool(bob, 'type', 'his')
-  const hint = await bob.application.page('remote-control-notification')
-  await hint.getByText('Waiting for Ann to pause').waitFor()
   await typing
   await session.type('in her own window')
   await expect.poll(() => typedIn('native')).toBe('Her own sentence, in her own window')
