@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Rectangle } from 'electron'
 import type { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { Postponed } from './input-queue.ts'
@@ -9,6 +10,8 @@ import type { UsersPlace } from './users-place.ts'
 import { Workplaces } from './workplaces.ts'
 
 const grabPollMs = 50
+/** LibreOffice loses keys that come sooner after the focus. */
+const newFocusMs = 100
 
 /** The part of the desktop that a key is for: a window, or else what is seen on the display with these bounds. */
 export interface KeyPlace {
@@ -68,7 +71,9 @@ export class MembersKeyboard {
       if (this.#user.keptKey) throw new Postponed(this.#user.busyMs)
       return isReached()
     }
-    return this.#routes.activateUntil(window, isReachedBeforeKey, { signal })
+    if (!(await this.#routes.activateUntil(window, isReachedBeforeKey, { signal }))) return false
+    await sleep(newFocusMs, undefined, { signal })
+    return isReachedBeforeKey()
   }
 
   /** Call before a member's click or turn of the wheel in the window. Another program's open menu would get it. */
