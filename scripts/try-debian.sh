@@ -8,13 +8,18 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 release=${1:?Name a release of Debian}
 folder=$(mktemp -d)
-trap 'rm -rf "$folder"' EXIT
+trap 'pkill -KILL -P $$ || :; rm -rf --one-file-system "$folder"' EXIT
 certificates=/etc/ssl/certs/ca-certificates.crt # This machine may reach the packages through a proxy with one of its own.
 
-# Runs a command in the Debian in the folder $1. Its mounts and processes end with it.
+# Runs a command with mounts and processes of its own, which end with it.
+apart() {
+  unshare --mount --mount-proc --pid --fork --kill-child "$@"
+}
+
+# Runs a command in the Debian in the folder $1.
 run_in() {
   # Chromium can't make its sandbox in a mere chroot.
-  env -i PATH="$PATH" TERM=dumb setpriv --pdeathsig KILL unshare --mount --pid --fork --kill-child bash -euc '
+  apart env -i PATH="$PATH" TERM=dumb bash -euc '
     mount --rbind "$0" "$0"
     cd "$0"
     mount -t proc proc proc
@@ -52,7 +57,7 @@ start='
   mv screen.png /tmp'
 
 mirror=$(apt-get indextargets --format '$(REPO_URI)' 'Created-By: Packages' 'Label: Debian' | head -1)
-debootstrap --variant=minbase --include=ca-certificates "$release" "$folder/fresh" "$mirror"
+apart debootstrap --variant=minbase --include=ca-certificates "$release" "$folder/fresh" "$mirror"
 cp --parents /etc/hosts $certificates "$folder/fresh"
 git archive --output="$folder/fresh/orvelle.tar" HEAD
 run_in "$folder/fresh" bash -c "$prepare"
