@@ -114,17 +114,15 @@ export function installPrograms(command) {
   if (packages.length === 0) return
 
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...packages]
-  const before = process.getuid() === 0 ? [] : ['sudo', '-n']
+  const isRoot = process.getuid() === 0
   const manual = `Please run: sudo apt-get update && sudo ${install.join(' ')}`
   if (!onPath('apt-get')) throw new Error(`Missing: ${packages.join(', ')}. Please install them and start again.`)
-  if (before.length > 0 && !succeeds('sudo', ['-n', 'true'])) throw new Error(manual)
+  if (!isRoot && !succeeds('sudo', ['-n', 'true'])) throw new Error(manual)
   console.log(`Installing ${packages.join(', ')} …`)
   const run = (words) => {
-    const [program, ...rest] = [...before, ...words]
-    execFileSync(program, rest, {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    })
+    // sudo drops the environment.
+    const [program, ...rest] = [...(isRoot ? [] : ['sudo', '-n']), 'env', 'DEBIAN_FRONTEND=noninteractive', ...words]
+    execFileSync(program, rest, { stdio: ['ignore', 'ignore', 'inherit'] })
   }
   try {
     run(['apt-get', 'update', '-qq'])
