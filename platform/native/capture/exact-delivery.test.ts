@@ -209,6 +209,13 @@ test('on a link that loses much, the video shows a page first, and typing stays 
   expect(delivery.isEnough).toBe(true)
   const typed = { ...next, takenAt: 5, pixels: next.pixels.with(0, 0) }
   expect([send(typed), delivery.isEnough]).toEqual([['Bob'], true])
+  showAfter(80, typed)
+
+  const isSent = Array.from({ length: 40 }, (_, index) => {
+    vi.advanceTimersByTime(100)
+    return send(page(index + 6)).length > 0
+  })
+  expect(isSent).toContain(true) // The link may have become better.
 })
 
 test.each([

@@ -148,6 +148,7 @@ export class ExactDelivery {
         viewer.keepsUp = isQuick && (viewer.keepsUp || this.#isResting(now))
         if (isQuick || this.#isResting(now)) return true
         viewer.gaveUpAt = now
+        viewer.msPerByte = viewer.msPerByte.map((ms) => ms / 2) // Others may have been using the link.
         return false
       })
       if (takers.length === 0) return []
