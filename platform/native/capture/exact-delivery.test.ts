@@ -211,7 +211,7 @@ test('on a link that loses much, the video shows a page first, and typing stays 
   expect([send(typed), delivery.isEnough]).toEqual([['Bob'], true])
   showAfter(80, typed)
 
-  const isSent = Array.from({ length: 40 }, (_, index) => {
+  const isSent = Array.from({ length: 80 }, (_, index) => {
     vi.advanceTimersByTime(100)
     return send(page(index + 6)).length > 0
   })

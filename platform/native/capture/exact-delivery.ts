@@ -148,7 +148,8 @@ export class ExactDelivery {
         viewer.keepsUp = isQuick && (viewer.keepsUp || this.#isResting(now))
         if (isQuick || this.#isResting(now)) return true
         viewer.gaveUpAt = now
-        viewer.msPerByte = viewer.msPerByte.map((ms) => ms / 2) // Others may have been using the link.
+        // What was measured long ago is put to the test again: others may have been using the link.
+        if (now > (viewer.answeredAt.at(-1) ?? now) + secondChanceMs) viewer.msPerByte = viewer.msPerByte.map(half)
         return false
       })
       if (takers.length === 0) return []
@@ -235,6 +236,8 @@ const newViewer = (name: string, canScroll: boolean, askedAt: number[]): Viewer 
   answeredAt: [],
   gaveUpAt: -Infinity,
 })
+
+const half = (value: number) => value / 2
 
 /** How long a picture takes when nothing is in its way. */
 const expectedMs = ({ msPerByte }: Viewer, bytes: number) =>
