@@ -7,6 +7,7 @@ import type { Reception, ReceptionMeter } from '../fixtures/meeting/reception.ts
 import { gatherTeam } from '../fixtures/meeting/team.ts'
 import { until } from '../patience.ts'
 import { inDistantOffice } from './distant-office.ts'
+import { benchFullRoom } from './full-room.ts'
 
 declare const reception: ReceptionMeter
 
@@ -24,7 +25,8 @@ const quantities = [
 
 /**
  * What three people with cameras get of each other in a minute. Ann and Bob have good links, and Carl's loses packets. The
- * baseline is what two browsers get that are connected directly, over a link of either kind.
+ * baseline is what two browsers get that are connected directly, over a link of either kind. The second part is about ten
+ * people.
  */
 export async function benchCall(): Promise<Figure[]> {
   const devices = await livelyDevices()
@@ -36,6 +38,7 @@ export async function benchCall(): Promise<Figure[]> {
       ...compare('Ann, good link', ann!, good!),
       ...compare('Bob, good link', bob!, good!),
       ...compare(`Carl, ${loss}`, carl!, weak!),
+      ...(await benchFullRoom()),
     ]
   } finally {
     await devices.remove()

@@ -7,7 +7,7 @@ import type { WeakLink } from '../fixtures/conference/distant-server.ts'
 import type { Member } from '../fixtures/meeting/member.ts'
 import { launchOffice, type Office } from '../fixtures/office.ts'
 
-/** From now on, what the conference server sends to this member of a call comes over such a link. */
+/** From now on, this member of a call has such a link to the conference server. */
 export type Weaken = (member: Member, link: Omit<WeakLink, 'ports'>) => void
 
 /** Does a benchmark's work in an office that is far away from its conference server. */
