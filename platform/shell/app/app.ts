@@ -6,6 +6,7 @@ import type { AboutPanelOptionsOptions, ProcessMetric, RelaunchOptions } from 'e
 import { isRunning, runtime, startRuntime } from '../engine/runtime.ts'
 import { screen } from '../screen/screen.ts'
 import { clipboard } from '../system/clipboard.ts'
+import { notifyDesktop } from '../system/notify-desktop.ts'
 import { connectPowerSaveBlocker } from '../system/power-save-blocker.ts'
 import { connectTray } from '../tray/tray-area.ts'
 import { allWindows } from '../windows/all-windows.ts'
@@ -166,6 +167,12 @@ class App extends EventEmitter {
     keepPopupsOnTop(x)
     followCompositor(x)
     openSpareWindow()
+    engine.once('refused', ({ message }) => {
+      if (this.#isQuitting) return
+      console.error(message)
+      // No box can tell of it: that would be such a window. Not every desktop shows notifications.
+      notifyDesktop('Orvelle', message).catch(() => {})
+    })
     engine.once('ended', (code) => {
       if (this.#isQuitting) return
       console.error(engine.failure('has ended, and the application with it').message)
