@@ -414,6 +414,15 @@ test("the user's letters stay small while a member types capitals in the same wi
   expect(shifted).toBeLessThan(letters / 100) // Once in thousands, the X server pauses within a stroke.
 })
 
+test('a member types a letter while the user has the same key down', async () => {
+  const input = await openInput()
+  const shared = await openWindow(100, 100)
+  user('keydown', 'a')
+  await input.pressKey('bob', { window: shared.id, key: 'a', modifiers: [] })
+  user('keyup', 'a')
+  await expect.poll(() => shared.heard).toEqual(['key', 'key'])
+})
+
 test("the user's next key goes to the window that they have clicked, wherever the pointer is by then", async () => {
   const input = await openInput()
   const shared = await openWindow(100, 100)

@@ -71,6 +71,7 @@ export class Keyboard {
     stream.cork()
     if (isLocked) lock(0, 0)
     this.#hold(modifiers, layout)
+    fakeEvent(this.#x, keyRelease, code) // The X server drops the press of a key that the user has down.
     fakeEvent(this.#x, keyPress, code)
     fakeEvent(this.#x, keyRelease, code)
     this.#hold(heldBefore, layout)
