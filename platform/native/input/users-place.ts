@@ -187,6 +187,11 @@ export class UsersPlace {
     }
   }
 
+  /** Call while a member waits for the focus. The user can just have gone to a program without an X window. */
+  async requireInside(): Promise<void> {
+    if (await this.#isUserOutside()) throw new Postponed(outsidePollMs)
+  }
+
   /** Whether the user has gone to a program without an X window. No click of theirs tells us. */
   async #isUserOutside(): Promise<boolean> {
     const isOutside = async () => isInWaylandSession() && (await this.#routes.findFocused()) === undefined
