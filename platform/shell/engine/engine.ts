@@ -305,7 +305,7 @@ export class Engine extends EventEmitter<{ ended: [code: number | null]; refused
   }
 
   #refuse(reason: string): never {
-    const fault = `Chromium (${this.process.spawnfile}) can't make Orvelle's windows (${reason.replace(/\.$/, '')}).`
+    const fault = `Chromium (${this.process.spawnfile}) can't make Orvelle's windows (${reason.replace(/\.\s*$/, '')}).`
     const error = new EngineError(`${fault} Install an older version, or name another one in ORVELLE_CHROMIUM.`)
     this.emit('refused', error)
     throw error
