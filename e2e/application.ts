@@ -11,6 +11,8 @@ import { longestWaitMs, until } from './patience.ts'
 import { watchLogs } from './watched-logs.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
+/** That of `npm start`. */
+export const startCommand = [process.execPath, path.join(root, 'scripts/start.ts')]
 const enginePortFile = 'data/engine/DevToolsActivePort'
 const results = path.join(import.meta.dirname, 'results')
 const lastLines = 30
@@ -29,7 +31,7 @@ interface StartOptions {
   conferencePort?: number
   env?: Record<string, string>
   /** The command that starts it; that of `npm start` if omitted. */
-  command?: [program: string, script: string]
+  command?: string[]
   /** Prints only what a user's start prints, instead of the whole log. */
   isQuiet?: boolean
 }
@@ -80,16 +82,16 @@ export class Application {
     cloudPort = 0,
     conferencePort = 0,
     env = {},
-    command: [program, script] = [process.execPath, path.join(root, 'scripts/start.ts')],
+    command: [program, ...words] = startCommand,
     isQuiet = false,
   }: StartOptions & { folder: string }) {
     this.display = display
     this.folder = folder
     watchLogs(path.join(folder, 'Orvelle/logs'))
     this.#process = spawn(
-      program,
+      program!,
       [
-        script,
+        ...words,
         `--user-data-dir=${path.join(folder, 'data')}`,
         '--remote-debugging-port=0',
         ...(isQuiet ? [] : ['--verbose']),

@@ -8,6 +8,7 @@ import { gatherTeam } from '../fixtures/meeting/team.ts'
 import { until } from '../patience.ts'
 import { inDistantOffice } from './distant-office.ts'
 import { benchFullRoom } from './full-room.ts'
+import { benchSlowMachine } from './slow-machine.ts'
 
 declare const reception: ReceptionMeter
 
@@ -26,7 +27,7 @@ const quantities = [
 /**
  * What three people with cameras get of each other in a minute. Ann and Bob have good links, and Carl's loses packets. The
  * baseline is what two browsers get that are connected directly, over a link of either kind. The second part is about ten
- * people.
+ * people, and the third about one with a slow machine.
  */
 export async function benchCall(): Promise<Figure[]> {
   const devices = await livelyDevices()
@@ -39,6 +40,7 @@ export async function benchCall(): Promise<Figure[]> {
       ...compare('Bob, good link', bob!, good!),
       ...compare(`Carl, ${loss}`, carl!, weak!),
       ...(await benchFullRoom()),
+      ...(await benchSlowMachine()),
     ]
   } finally {
     await devices.remove()

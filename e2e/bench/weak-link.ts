@@ -63,7 +63,7 @@ async function watcherFor(viewer: Member): Promise<() => Promise<number[]>> {
 }
 
 /** How late the listener hears each beep of a speaker's microphone, or Infinity for one that it doesn't hear. */
-async function voiceDelays(listener: Member, speaker: Member): Promise<number[]> {
+export async function voiceDelays(listener: Member, speaker: Member): Promise<number[]> {
   const [ear, mouth] = await Promise.all([listener.sessionWindow(), speaker.sessionWindow()])
   const [heard, said] = await Promise.all([
     ear.evaluate((options) => media.beeps(options), { of: speaker.name, durationMs: measuredMs }),
