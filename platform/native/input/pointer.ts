@@ -130,11 +130,14 @@ export class Pointer {
     await this.#putBack(button === rightButton ? lingerMs : 0)
   }
 
-  releaseAll(): void {
+  /** Returns whether a member held a button. */
+  releaseAll(): boolean {
+    const isDrag = this.#held.size > 0
     clearTimeout(this.#putBackTimer)
     // The releases leave at once; only the way back could fail, when the connection closes.
     if (!this.#isInUse) this.#goBackFrom(this.#expected).catch(() => {})
     for (const button of this.#held.keys()) this.release(button).catch(() => {})
+    return isDrag
   }
 
   /** In pixels, positive to the right and down. X11 knows only notches, so the rest waits for the next turn. */
