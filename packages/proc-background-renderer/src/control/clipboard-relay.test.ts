@@ -212,17 +212,18 @@ test('a paste that broke off, or never ends, is not pasted', async () => {
   expect(state.pasted).toEqual(['first', 'second'])
 })
 
-test('the viewer takes one response for each request, within ten seconds', async () => {
+test('the viewer takes one response for each request, for as long as it can have waited for the sharer', async () => {
   const { state, viewer } = connect()
   const respond = (text: string) =>
     viewer.receiveCopyResponse({ event: 'COPY_TEXT_RESPONSE_EVENT', text, id: 0, last: true })
   await respond('unasked')
   viewer.copy(9, false)
-  await vi.advanceTimersByTimeAsync(10_001)
+  await vi.advanceTimersByTimeAsync(70_001)
   await respond('late')
   expect(state.viewer).toBe('')
 
   viewer.copy(9, false)
+  await vi.advanceTimersByTimeAsync(60_000)
   await respond('asked')
   await respond('again')
   expect(state.viewer).toBe('asked')

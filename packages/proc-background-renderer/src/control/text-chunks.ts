@@ -7,7 +7,7 @@ const messageChunkSize = 32_702
 const maxTextLength = 16_000_000
 
 /** The longest wait for the next chunk of a text. */
-export const chunkTimeoutMs = 10_000
+const chunkTimeoutMs = 10_000
 
 export interface TextChunk {
   text: string

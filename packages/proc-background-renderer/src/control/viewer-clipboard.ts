@@ -3,9 +3,12 @@ import type { DesktopAppService } from '@orvelle/lib-ipc/contracts/desktop-app-s
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import type { Peer } from '../peers/peer.ts'
-import { ChunkJoiner, chunkText, chunkTimeoutMs } from './text-chunks.ts'
+import { ChunkJoiner, chunkText } from './text-chunks.ts'
 
 const logger = rootLogger.namespace('clipboard').oncePerSecond()
+
+/** The copy can wait for the sharer for a minute, and its text then comes within seconds. */
+const answerMs = 70_000
 
 type Member = Pick<Peer, 'scope' | 'user' | 'send'>
 
@@ -77,7 +80,7 @@ export class ViewerClipboard {
   }
 
   #takeRequest(): Request | undefined {
-    this.#requests = this.#requests.filter(({ sentAt }) => Date.now() - sentAt <= chunkTimeoutMs)
+    this.#requests = this.#requests.filter(({ sentAt }) => Date.now() - sentAt <= answerMs)
     return this.#requests.shift()
   }
 }
