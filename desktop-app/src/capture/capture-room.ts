@@ -27,6 +27,7 @@ import type { EmulatedDom } from './emulated-dom.ts'
 import { keepDisplayAwake } from './keep-display-awake.ts'
 import { MemberVideos } from './member-videos.ts'
 import { captureDisplay } from './obtain-desktop-stream.ts'
+import { putVoicesFirst } from './put-voices-first.ts'
 import { relayPictures } from './relay-pictures.ts'
 import { screenShareOptions, videoEncodingOf } from './screen-share-options.ts'
 
@@ -47,6 +48,7 @@ export function createCaptureRoom({ library, trace, isP2pAllowed, dom }: Capture
   const members = new Members(room)
   reportMembers(room, role, session)
   keepDisplayAwake(room)
+  putVoicesFirst(room)
   relayPictures(room)
   const stage = new Stage(room, members, -1)
   const messages = new Messages(room, { address: 'jid', main })

@@ -18,33 +18,28 @@ let last = new Map<number, Reading>()
 
 /** Returns metrics for this process and its descendants, this one first. CPU usage is measured since the last call. */
 export function readProcessMetrics(engineId: number | undefined): ProcessMetric[] {
-  const processes = readProcesses()
-  const family = new Set([process.pid, ...(engineId ? [engineId] : [])])
-  for (const { id, parent } of processes) if (parent !== process.pid && family.has(parent)) family.add(id)
   const now = performance.now()
   const readings = new Map<number, Reading>()
-  const metrics = processes
-    .filter(({ id }) => family.has(id))
-    .flatMap(({ id, seconds, started }) => {
-      const status = read(id, 'status')
-      if (!status) return [] // It has just ended.
-      const kilobytes = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0)
-      const before = last.get(id) ?? { seconds: 0, at: now - Math.max(1, (uptime() - started) * 1000) }
-      readings.set(id, { seconds, at: now })
-      const type = id === process.pid ? 'Browser' : typeOf(id)
-      return {
-        pid: id,
-        type,
-        creationTime: Date.now() - (uptime() - started) * 1000,
-        sandboxed: /^Seccomp:\s+2/m.test(status),
-        cpu: {
-          percentCPUUsage: (100_000 * (seconds - before.seconds)) / Math.max(1, now - before.at),
-          cumulativeCPUUsage: seconds,
-          idleWakeupsPerSecond: 0,
-        },
-        memory: { workingSetSize: kilobytes('VmRSS'), peakWorkingSetSize: kilobytes('VmHWM') },
-      }
-    })
+  const metrics = readOwnProcesses(engineId).flatMap(({ id, seconds, started }) => {
+    const status = read(id, 'status')
+    if (!status) return [] // It has just ended.
+    const kilobytes = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0)
+    const before = last.get(id) ?? { seconds: 0, at: now - Math.max(1, (uptime() - started) * 1000) }
+    readings.set(id, { seconds, at: now })
+    const type = id === process.pid ? 'Browser' : typeOf(id)
+    return {
+      pid: id,
+      type,
+      creationTime: Date.now() - (uptime() - started) * 1000,
+      sandboxed: /^Seccomp:\s+2/m.test(status),
+      cpu: {
+        percentCPUUsage: (100_000 * (seconds - before.seconds)) / Math.max(1, now - before.at),
+        cumulativeCPUUsage: seconds,
+        idleWakeupsPerSecond: 0,
+      },
+      memory: { workingSetSize: kilobytes('VmRSS'), peakWorkingSetSize: kilobytes('VmHWM') },
+    }
+  })
   last = readings
   return metrics
 }
@@ -52,6 +47,14 @@ export function readProcessMetrics(engineId: number | undefined): ProcessMetric[
 function typeOf(id: number): ProcessMetric['type'] {
   const type = /--type=([\w-]+)/.exec(read(id, 'cmdline'))?.[1]
   return types[type ?? ''] ?? 'Unknown'
+}
+
+/** This process, the engine and what it has started. */
+export function readOwnProcesses(engineId: number | undefined): ReturnType<typeof readProcesses> {
+  const processes = readProcesses()
+  const family = new Set([process.pid, ...(engineId ? [engineId] : [])])
+  for (const { id, parent } of processes) if (parent !== process.pid && family.has(parent)) family.add(id)
+  return processes.filter(({ id }) => family.has(id))
 }
 
 /** Lists all processes of the machine, parents before their children. */
