@@ -37,12 +37,11 @@ export async function benchSlowMachine(): Promise<Figure[]> {
     stayOn(last)
     const { display, stop } = await startVirtualDisplay({ size: '1366x768' })
     stayOn(others)
-    const command = [...withoutPriority(), ...startCommand]
     const optionsOf = (name: string) => ({
       settings: { sharingNotificationPreference: 'never' } as const,
       // In both calls everything goes over the server. Ann beeps.
       args: ['--no-p2p', camera!, ...(name === 'Ann' ? [] : voice.args)],
-      ...(name === 'Bob' ? { display, command: ['taskset', last, ...command] } : { command }),
+      ...(name === 'Bob' && { display, command: ['taskset', last, ...startCommand] }),
     })
     return await inDistantOffice((office) => benchCall(office, optionsOf)).finally(stop)
   } finally {
@@ -97,6 +96,3 @@ function cores(): Record<'all' | 'last' | 'others', string> {
 function stayOn(mask: string): void {
   execFileSync('taskset', ['-p', mask, String(process.pid)])
 }
-
-/** As root, the application would raise its threads for sound and video above all others, as an ordinary user's can't. */
-const withoutPriority = () => (process.getuid?.() === 0 ? ['setpriv', '--bounding-set', '-sys_nice'] : [])
