@@ -36,6 +36,8 @@ interface Members {
   endDrag(): boolean
   /** Undoes what members do with the modifiers and the clipboard at the moment. */
   stop(): Promise<void>
+  /** Is told the window in which the user is. */
+  noteUser(window: number): void
 }
 
 interface Click {
@@ -228,6 +230,7 @@ export class UsersPlace {
   #stay(window: number): void {
     this.#windows = uniq([window, ...this.#windows]).slice(0, rememberedWindows)
     this.#guard.watchFocus(window, this.#borrowed)
+    this.#members.noteUser(window)
   }
 
   #borrow(window: number): void {

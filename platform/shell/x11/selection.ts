@@ -64,6 +64,11 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; noticed: []; 
     return this.#owner !== 0
   }
 
+  /** Whether the window belongs to the program whose content it had before ours. */
+  isLastOwner(window: number): boolean {
+    return this.#x.isSameProgram(window, this.#owner)
+  }
+
   /** With `unlessChanged`, the X server refuses it if a program has taken it since the last change that we know of. */
   own(formats: Formats, { unlessChanged = false } = {}): void {
     const entries = [...formats].map(async ([name, data]) => [await intern(this.#x, name), data] as const)
@@ -159,8 +164,7 @@ export class Selection extends EventEmitter<{ 'owner-changed': []; noticed: []; 
     const given = data || target === targets ? place : 0
     client.SendEvent(requestor, 0, 0, { name: 'SelectionNotify', time, requestor, selection, target, property: given })
     if (data && requestor !== this.#window) this.emit('taken')
-    // The X server gives each program a range of ids.
-    if (target !== targets || (requestor ^ this.#owner) & ~this.#x.display.resource_mask) return
+    if (target !== targets || !this.isLastOwner(requestor)) return
     await ask((answer) => client.GetInputFocus(answer)) // Then the X server has sent it.
     this.emit('noticed')
   }
