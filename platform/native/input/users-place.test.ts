@@ -246,6 +246,11 @@ test.for<Case>([
     typed: { shared: '*', chat: 'a' },
   },
   {
+    rule: 'a click just after a member has the focus takes it away, and what the member types waits and is not lost',
+    events: { 2000: ['member types in', 'shared'], 2050: ['user clicks', 'chat'], 5000: ['user types', 'a'] },
+    typed: { shared: '*', chat: 'a' },
+  },
+  {
     rule: 'the same if the member clicks just after it, and then types',
     events: {
       2000: ['member clicks', 'shared'],
