@@ -8,7 +8,8 @@ import { gatherTeam, meet } from './fixtures/meeting/team.ts'
 import { openOffice } from './fixtures/office.ts'
 import { until } from './patience.ts'
 
-const blue = 0x2040c0
+/** Newer versions of foot correct the gamma of their colours, which leaves only full ones as they are. */
+const red = 0xff0000
 
 test('members see and draw on the whole screen of a Wayland session, which its user has to allow once', async () => {
   const session = await startGnomeSession()
@@ -19,7 +20,7 @@ test('members see and draw on the whole screen of a Wayland session, which its u
   )
   const [ann, bob] = members
   await meet(room, ann, bob)
-  const program = spawn('foot', ['--fullscreen', `--override=colors.background=${blue.toString(16)}`, 'cat'], {
+  const program = spawn('foot', ['--fullscreen', `--override=colors.background=${red.toString(16)}`, 'cat'], {
     env: { ...process.env, ...session.env },
     stdio: 'ignore',
   })
@@ -42,7 +43,7 @@ test('members see and draw on the whole screen of a Wayland session, which its u
     return isShared()
   })
   const screen = await PairWindow.find(bob, 'Ann - Entire Display')
-  await expect.poll(() => screen.colourAt(0.7, 0.7)).toBe(blue) // What rests is shown without any loss.
+  await expect.poll(() => screen.colourAt(0.7, 0.7)).toBe(red) // What rests is shown without any loss.
   expect(await screen.page.getByRole('radio', { name: 'Control' }).isDisabled()).toBe(true)
 
   await screen.chooseMode('Draw')
@@ -50,11 +51,11 @@ test('members see and draw on the whole screen of a Wayland session, which its u
   await xdotool(bob, 'mousedown', 1)
   for (const across of [0.4, 0.6, 0.8]) await screen.moveTo(across, 0.25)
   await xdotool(bob, 'mouseup', 1)
-  await expect.poll(() => screen.colourAt(0.5, 0.25)).not.toBe(blue)
+  await expect.poll(() => screen.colourAt(0.5, 0.25)).not.toBe(red)
 
   await share(false)
   await expect.poll(() => windowsTitled(bob, PAIR_WINDOW_TITLE)).toEqual([])
   await share(true)
   const again = await PairWindow.find(bob, 'Ann - Entire Display')
-  await expect.poll(() => again.colourAt(0.5, 0.5)).toBe(blue)
+  await expect.poll(() => again.colourAt(0.5, 0.5)).toBe(red)
 })
