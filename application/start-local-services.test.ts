@@ -30,7 +30,10 @@ test("another instance's cloud is used, and replaced when it ends, as soon as th
   const print = vi.spyOn(process.stdout, 'write')
   const folder = makeFolder()
   const { port, close } = await runCloud(folder, 0)
-  expect(await startAt(folder, port)).toMatchObject({ cloudPort: port })
+  const start = startAt(folder, port)
+  // On a full machine, the application can load its code for longer than a server may take to answer.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 11_000)
+  expect(await start).toMatchObject({ cloudPort: port })
   expect(print.mock.calls).toEqual([[expect.stringMatching(/^Local cloud ready .* outbox.*\n$/)]])
   expect(services).toEqual([])
   await close()

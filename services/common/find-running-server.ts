@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { get } from '@orvelle/lib-base/node-http.ts'
 
 /** Our own server responds within this time even on a busy machine. */
-const timeoutMs = 10_000
+const limitSeconds = 10
 
 /**
  * Finds the server that runs on this port of the machine and proves with its answer to a question that it is ours. Returns
@@ -18,11 +18,16 @@ export async function findRunningServer(
 ): Promise<{ ended: Promise<void> } | undefined> {
   const question = randomUUID()
   const request = get(`http://127.0.0.1:${port}/who-is-there?question=${question}`)
-  const timeout = { signal: AbortSignal.timeout(timeoutMs) }
+  const limit = new AbortController()
+  let seconds = 0
+  // Unlike a timeout, this doesn't count the time for which this thread is blocked, as when the application loads its code.
+  const clock = setInterval(() => {
+    if (++seconds === limitSeconds) limit.abort()
+  }, 1000)
   try {
-    const [answer] = (await once(request, 'response', timeout)) as [IncomingMessage]
+    const [answer] = (await once(request, 'response', limit)) as [IncomingMessage]
     const ended = new Promise<void>((resolve) => answer.on('error', () => undefined).on('close', resolve))
-    await once(answer, 'readable', timeout) // comes for an empty answer too
+    await once(answer, 'readable', limit) // comes for an empty answer too
     if (String(answer.read()) === proofOf(question)) {
       answer.resume()
       return { ended }
@@ -34,6 +39,8 @@ export async function findRunningServer(
       await sleep(100) // Ours may be just ending. A program that knows no HTTP hangs up each time.
       return findRunningServer(port, proofOf, triesLeft - 1)
     }
+  } finally {
+    clearInterval(clock)
   }
   request.on('error', () => undefined).destroy()
   throw new Error(`port ${port} belongs to another program, or to a server with other data`)
