@@ -11,7 +11,7 @@ const borrowedForMs = 1000
 const rebindingMs = 20
 /** LibreOffice does what Enter is for only when no other key waits, so the letters that come at once overtake it. */
 const betweenKeysMs = 25
-/** The same for a click. Its Tab, which comes late on a busy machine, would lead away from the field that was clicked. */
+/** The same for a click. A Tab before it would lead away from the field that was clicked. */
 const beforeClickMs = 100
 
 /** The keysyms of each key code; the first two are the plain and the shifted one of the first group. */
