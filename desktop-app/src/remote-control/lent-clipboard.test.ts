@@ -165,6 +165,8 @@ test("the program pastes a member's copy from its own memory while the user is e
   await expect.poll(() => lent.readCopy('bob')).toBe('198')
   await desktop.comeBack()
   await expect.poll(() => program.readText()).toBe('private')
+  lent.answerCopy('copied by the user', lent.countCopies())
+  await expect.poll(() => program.readText()).toBe('copied by the user')
   expect(await pasted()).toBe('its own')
 
   desktop.onKey = () => {}
@@ -175,5 +177,5 @@ test("the program pastes a member's copy from its own memory while the user is e
 
   await desktop.comeBack()
   desktop.goTo(sheet)
-  await expect.poll(pasted).toBe('private')
+  await expect.poll(pasted).toBe('copied by the user')
 })

@@ -119,7 +119,7 @@ export class LentClipboard implements Hosted<ClipboardKeeper & MembersPart> {
     const answer = textFormats(text)
     if (this.#loan) this.#loan.saved = answer
     // It is no copy that a later answer would have to respect.
-    if (!this.#loan?.isChanged) this.#clipboard.writeFormats(answer)
+    if (!this.#loan?.isChanged) this.#clipboard.writeFormats(answer, { reader: this.#usersWindow })
   }
 
   offerPaste(text: string): void {

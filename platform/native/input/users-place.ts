@@ -32,7 +32,7 @@ interface Members {
   isMenuNew(): boolean
   /** Presses Escape. */
   closeMenu(): Promise<unknown>
-  /** Releases the buttons that members hold. Returns whether there were any. */
+  /** Releases the buttons that members hold. Returns whether there were any, now or a moment ago. */
   endDrag(): boolean
   /** Undoes what members do with the modifiers and the clipboard at the moment. */
   stop(): Promise<void>
