@@ -44,6 +44,8 @@ export const nativeInput = service('native-input', {
   pressCopy: call<(jid: string, target: KeyTarget) => Promise<boolean>>(),
   /** Where the local user has moved the pointer since the last call, if at all. */
   fetchUserPosition: call<() => Promise<Point | undefined>>(),
+  /** Resolves when all that the member has done so far is through, or has been dropped. */
+  finishInput: call<(jid: string) => Promise<void>>(),
   /** Drops what still waits of a member who has left. */
   dropInput: call<(jid: string) => Promise<void>>(),
   /** Drops all input that still waits, and undoes what the members do with the keyboard and the pointer. */

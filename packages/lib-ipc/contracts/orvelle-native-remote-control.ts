@@ -69,6 +69,8 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
   copyToClipboardFromActiveWindow: call<(jid: string, cut: boolean, display: OrvelleDisplay) => Promise<void>>(),
   /** Raises the window and gives it the focus, unless the user is typing elsewhere. */
   focusWindow: call<(jid: string, wid: number) => Promise<void>>(),
+  /** Resolves when all that the member has done so far is through, or has been dropped. */
+  finishInput: call<(jid: string) => Promise<void>>(),
   /** Drops what still waits of a member who has left, or may no longer control it. */
   dropInput: call<(jid: string) => Promise<void>>(),
   /** Drops all input that still waits, and gives the user back the keyboard and the pointer. */

@@ -105,6 +105,7 @@ export function remoteControlService(input: NativeInput): Hosted<OrvelleNativeRe
     },
     leaveOrvelle: stop,
     cleanup,
+    finishInput: (jid) => input.finishInput(jid),
     dropInput: (jid) => input.dropInput(jid),
 
     remoteControlAllowed: () => true,

@@ -17,6 +17,7 @@ function connect() {
   const state = { sharer: 'private', viewer: '', saved: '', selection: 'selected', copies: 0, pasted: [] as string[] }
   const grant = new FakeGrant().share({ sharedWindows: [makeWindow(5), makeWindow(6, { surfaceType: 'terminal' })] })
   const injection = {
+    finishInput: async () => {},
     async pasteTextToWid(_jid: string, _wid: number, text: string) {
       state.sharer = text
       await delay(300)
@@ -66,6 +67,16 @@ test.for([0, 100, 250, 400])("work that overlaps after %i ms never touches the s
   await vi.runAllTimersAsync()
 
   expect(state).toMatchObject({ pasted: [long, 'second'], viewer: `${long}!`, sharer: 'private' })
+})
+
+test('a copy takes the clipboard only when all that was typed before is through', async () => {
+  const { injection, keeper, viewer } = connect()
+  const steps: string[] = []
+  injection.finishInput = async () => (await delay(20_000), void steps.push('typed'))
+  keeper.setAside = async () => (steps.push('set aside'), true)
+  viewer.copy(5, false)
+  await vi.runAllTimersAsync()
+  expect(steps).toEqual(['typed', 'set aside'])
 })
 
 test('a key waits for the paste or the copy before it, but not for the text that was copied', async () => {

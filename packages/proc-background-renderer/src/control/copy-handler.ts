@@ -22,7 +22,11 @@ const maxTries = 5
 export interface ClipboardServices {
   injection: Pick<
     OrvelleNativeRemoteControl,
-    'pasteTextToWid' | 'pasteTextIntoActiveWindow' | 'copyToClipboard' | 'copyToClipboardFromActiveWindow'
+    | 'finishInput'
+    | 'pasteTextToWid'
+    | 'pasteTextIntoActiveWindow'
+    | 'copyToClipboard'
+    | 'copyToClipboardFromActiveWindow'
   >
   keeper: ClipboardKeeper
 }
@@ -92,8 +96,10 @@ export class CopyHandler {
    * The permission can end during any wait, so it is checked after each.
    */
   #withClipboard(viewer: Viewer, wid: number, pressKey: () => Promise<boolean>): Promise<void> {
-    const { keeper } = this.#services
+    const { injection, keeper } = this.#services
     return this.#queue.add(async () => {
+      // Keys take another way to the desktop. What is still on it would come between the clipboard and the key.
+      await injection.finishInput(viewer.user.jid)
       for (let tries = 0; tries < maxTries && this.#allows(viewer, wid); tries++) {
         const display = this.#grant.filteredWindows.sharedDisplay?.bounds
         const isReached = await keeper.setAside(viewer.user.jid, display ? { display } : { window: wid })
