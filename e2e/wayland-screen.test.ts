@@ -20,11 +20,6 @@ test('members see and draw on the whole screen of a Wayland session, which its u
   )
   const [ann, bob] = members
   await meet(room, ann, bob)
-  const program = spawn('foot', ['--fullscreen', `--override=colors.background=${red.toString(16)}`, 'cat'], {
-    env: { ...process.env, ...session.env },
-    stdio: 'ignore',
-  })
-  onTestFinished(() => void program.kill())
 
   const share = (isShared: boolean) =>
     ann.person.do(async (isShared) => {
@@ -42,6 +37,12 @@ test('members see and draw on the whole screen of a Wayland session, which its u
     await session.agree()
     return isShared()
   })
+  // Now that no click can raise another window over it.
+  const program = spawn('foot', ['--fullscreen', `--override=colors.background=${red.toString(16)}`, 'cat'], {
+    env: { ...process.env, ...session.env },
+    stdio: 'ignore',
+  })
+  onTestFinished(() => void program.kill())
   const screen = await PairWindow.find(bob, 'Ann - Entire Display')
   await expect.poll(() => screen.colourAt(0.7, 0.7)).toBe(red) // What rests is shown without any loss.
   expect(await screen.page.getByRole('radio', { name: 'Control' }).isDisabled()).toBe(true)
