@@ -37,7 +37,7 @@ test('members see and draw on the whole screen of a Wayland session, which its u
     await session.agree()
     return isShared()
   })
-  // Now that no click can raise another window over it.
+  // The program opens last, so that none of the clicks before can raise another window over it.
   const program = spawn('foot', ['--fullscreen', `--override=colors.background=${red.toString(16)}`, 'cat'], {
     env: { ...process.env, ...session.env },
     stdio: 'ignore',
