@@ -691,6 +691,25 @@ test("a press waits for the user's click to end, but not for a drag", async () =
   await expect.poll(() => target.heard).toEqual(['button 1 at 2,2'])
 })
 
+test("a press that has waited for the user's pointer still waits for their click to end", async () => {
+  const input = await openInput()
+  await openWindow(800, 100)
+  const target = await openWindow(100, 100)
+  user('mousemove', '900', '200')
+  await input.fetchUserPosition()
+  user('mousemove', '900', '210')
+  const press = input.pressButton('bob', { window: target.id, x: 1, y: 1 }, 1)
+  await sleep(200)
+  user('mousemove', '900', '220')
+  await sleep(200)
+  // The press comes back as soon as the pointer has rested.
+  user('mousedown', '1')
+  await sleep(400)
+  user('mouseup', '1')
+  await press
+  await expect.poll(() => target.heard).toEqual(['button 1 at 1,1'])
+})
+
 test.for([false, true])(
   "a member's click leaves the pointer to a user who is moving it to a click; the window manager is busy: %s",
   async (isBusy) => {
