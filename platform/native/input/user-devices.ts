@@ -33,6 +33,8 @@ export class UserDevices extends EventEmitter<{ typed: []; kept: []; clicked: []
   readonly #kept: X11Event[] = []
   /** The keys that are down on the desktop because we have passed them on. */
   readonly #passedDown = new Set<number>()
+  /** Whether a member is dragging. The user's Shift would change what they drag, and where to. */
+  isMemberDragging = false
 
   private constructor(x: XDisplay, guard: ReleaseGuard, modifierCodes: ReadonlySet<number>) {
     super()
@@ -153,7 +155,8 @@ export class UserDevices extends EventEmitter<{ typed: []; kept: []; clicked: []
   #keep(event: X11Event): void {
     this.#serverTime = event.time
     // A modifier alone may belong to a click.
-    const isHarmless = event.name === 'XIKeyRelease' || this.#modifierCodes.has(event.detail)
+    const isModifier = this.#modifierCodes.has(event.detail)
+    const isHarmless = event.name === 'XIKeyRelease' || (isModifier && !this.isMemberDragging)
     if (this.#isHolding && isHarmless && this.#kept.length === 0) return this.#pass(event)
     this.#actedAt = performance.now()
     if (this.#isHolding) this.#kept.push(event)
