@@ -5,6 +5,8 @@ import type { UserDevices } from './user-devices.ts'
 
 const motion = 6
 const buttonBits = 0b11111 << 8
+/** Shift, Control, Alt and the logo key. */
+const modifierBits = 0b1001101
 const pixelsPerNotch = 120
 const maxNotches = 30
 /** The user counts as moving the pointer for this long after the last sign of it. */
@@ -47,6 +49,7 @@ export class Pointer {
   #userPosition?: Point
   #userMovedAt = -Infinity
   #isUserPressing = false
+  #isUserShifting = false
   #isThawing = false
   #putBackTimer?: NodeJS.Timeout
   #menuWantedAt = -Infinity
@@ -69,6 +72,11 @@ export class Pointer {
     return Math.max(0, this.#userMovedAt + userMovingMs - performance.now())
   }
 
+  /** Whether the user was typing with a modifier at the last look. It would change what a member's click does. */
+  get isUserShifting(): boolean {
+    return this.#isUserShifting
+  }
+
   /** Whether a member has just clicked for a context menu, which may open at any moment. */
   get isMenuDue(): boolean {
     return performance.now() < this.#menuWantedAt + menuDueMs
@@ -84,8 +92,9 @@ export class Pointer {
     if (this.#held.size > 0) return this.#yieldToUser()
     if (this.#isThawing) return
     const expected = this.#expected
-    const { x, y, isPressed } = await this.#query()
+    const { x, y, isPressed, hasModifier } = await this.#query()
     this.#isUserPressing = isPressed && this.#user.isPressing
+    this.#isUserShifting = hasModifier && this.#user.busyMs > 0
     if (x === expected?.x && y === expected.y) return
     this.#userPosition = { x, y }
     if (expected) this.#userMovedAt = performance.now()
@@ -232,10 +241,11 @@ export class Pointer {
     }
   }
 
-  async #query(): Promise<Point & { isPressed: boolean }> {
+  async #query(): Promise<Point & { isPressed: boolean; hasModifier: boolean }> {
     const { client, root } = this.#x
     const { rootX, rootY, keyMask = 0 } = await ask<PointerState>((answer) => client.QueryPointer(root, answer))
-    return { x: rootX, y: rootY, isPressed: (keyMask & buttonBits) !== 0 }
+    const isDown = (bits: number) => (keyMask & bits) !== 0
+    return { x: rootX, y: rootY, isPressed: isDown(buttonBits), hasModifier: isDown(modifierBits) }
   }
 }
 
