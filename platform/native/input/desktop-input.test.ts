@@ -647,18 +647,19 @@ test('what a member types waits for the user, but not beyond their leaving', asy
 
 test('a program that takes a moment over a click or key does in order what has waited for the user', async () => {
   const input = await openInput()
-  const enter = 36
+  const [enter, controlKey, end] = [36, 37, 115]
+  const busyMs: Record<number, number> = { [enter]: 15, [end]: 70 }
   const done: unknown[] = []
   const { id: window } = await openWindow(100, 100, {
     onClick: () => setTimeout(() => done.push('click'), done.length === 0 ? 150 : 0),
-    onKey: (code) => setTimeout(() => done.push(code), code === enter ? 15 : 0),
+    onKey: (code) => setTimeout(() => done.push(code), busyMs[code] ?? 0),
   })
   await openWindow(500, 100)
   await typeLetter()
   const click = (x: number) => input.pressButton('bob', { window, x, y: 30 }, 1)
-  const press = (key: string) => input.pressKey('bob', { window, key, modifiers: [] })
-  await Promise.all([click(20), press('Enter'), press('a'), press('Enter')])
-  await expect.poll(() => done).toEqual(['click', enter, 38, enter])
+  const press = (key: string, ...modifiers: 'Control'[]) => input.pressKey('bob', { window, key, modifiers })
+  await Promise.all([click(20), press('Enter'), press('a'), press('End', 'Control'), press('Enter')])
+  await expect.poll(() => done).toEqual(['click', enter, 38, controlKey, end, enter])
 })
 
 test("the user's key doesn't cut a member's short drag, and waits for its program to let go of the keyboard", async () => {
