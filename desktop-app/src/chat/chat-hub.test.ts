@@ -70,9 +70,7 @@ test('an injected message needs a page that listens', () => {
 test('a malformed request is answered with its error', () => {
   const { batches } = setUp()
   batches.isSubscribed.mockReturnValue(true)
-  const failure = { success: false, error: expect.stringMatching(/./) }
-  expect(ask('inject-chat-message')).toEqual(failure)
-  expect(ask('send-file-transfer-batch')).toEqual({ ...failure, processedCount: 0 })
+  expect(ask('inject-chat-message')).toEqual({ success: false, error: expect.stringMatching(/./) })
 })
 
 test('without a background process nothing counts as sent, and after unregistering nothing is handled', async () => {

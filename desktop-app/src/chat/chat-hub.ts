@@ -56,21 +56,21 @@ export function registerChatHub(chat: ChatWindow, unregisterCreation: End): End 
     tell('chat', 'request-chat-session-stats')
   }
 
+  /** Scripts may send anything, and get each failure as an answer. */
   function inject(request: InjectionRequest): InjectionResult {
     const page = pages.chat()
     if (!page) return { success: false, error: 'No chat window found. Please open the chat window first.' }
     if (!chat.batches.isSubscribed(page)) {
       return { success: false, error: 'Chat window is still loading. Please try again.' }
     }
-    const message = injectedChatMessage(request)
-    tell('chat', 'chat-message-injected', message)
-    return { success: true, messageId: message.id }
-  }
-
-  function relay({ chunks }: Parameters<HubRequests['send-file-transfer-batch']>[0]) {
-    if (!pages.session()) return { success: false, error: 'No gallery window found' }
-    for (const chunk of chunks) tell('session', 'file-transfer-message', chunk)
-    return { success: true, processedCount: chunks.length }
+    try {
+      const message = injectedChatMessage(request)
+      tell('chat', 'chat-message-injected', message)
+      return { success: true, messageId: message.id }
+    } catch (error) {
+      logger.error('Error injecting message', { error: String(error) })
+      return { success: false, error: messageOf(error) }
+    }
   }
 
   const requests: RequestHandlers = {
@@ -94,7 +94,7 @@ export function registerChatHub(chat: ChatWindow, unregisterCreation: End): End 
       chat.batches.add(record)
       return true
     },
-    'inject-chat-message': (request) => orFailure('Error injecting message', () => inject(request)),
+    'inject-chat-message': inject,
     'send-chat-message': (message, messageId) => tell('session', 'sendChatMessage', { message, messageId }),
     'edit-chat-message': (edit) => sendChange((conferences) => conferences.sendChatMessageEdit(edit)),
     'delete-chat-message': (messageId) => sendChange((conferences) => conferences.sendChatMessageDelete(messageId)),
@@ -103,10 +103,6 @@ export function registerChatHub(chat: ChatWindow, unregisterCreation: End): End 
     'send-file-transfer-data': (request) =>
       chat.isInSession && tell('background', 'webrtc-file-transfer-data', request),
     'send-file-transfer-complete': (request) => tell('background', 'webrtc-file-transfer-complete', request),
-    'send-file-transfer-batch': (batch) => ({
-      processedCount: 0,
-      ...orFailure('Batch processing failed', () => relay(batch)),
-    }),
   }
 
   const messages: MessageHandlers = {
@@ -163,16 +159,6 @@ function listen(requests: RequestHandlers, messages: MessageHandlers): End {
     scope.add(() => ipcMain.removeAllListeners(channel))
   }
   return () => scope.end()
-}
-
-/** Scripts may send anything, and get each failure as an answer. */
-function orFailure<Answer>(message: string, answer: () => Answer): Answer | { success: false; error: string } {
-  try {
-    return answer()
-  } catch (error) {
-    logger.error(message, { error: String(error) })
-    return { success: false, error: messageOf(error) }
-  }
 }
 
 /** Returns whether the conference has taken the change. */

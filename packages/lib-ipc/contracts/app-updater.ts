@@ -14,7 +14,7 @@ export const appUpdater = service('app-updater', {
   fetchWhatsNew: call<(version: string) => Promise<{ version: string; md: string } | null>>(),
   managedUpdateUrl: call<() => Promise<string | undefined>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   /** Returns the result of the last check. */
   getUpdateAvailable: call<() => Promise<AppUpdate | null>>(),
   cancelDownload: call<() => Promise<void>>(),

@@ -45,7 +45,7 @@ export const browserWindowOrvelle = service('browser-window-orvelle', {
   /** Starts forwarding the window's events. Each call adds another subscription. */
   subscribeToWindowEvents: call<(id: number) => Promise<void>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   isDestroyed: call<(id: number) => Promise<boolean>>(),
   blur: call<(id: number) => Promise<void>>(),
   getZoom: call<(id: number) => Promise<number>>(),

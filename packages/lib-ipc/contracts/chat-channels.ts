@@ -52,11 +52,6 @@ export interface HubRequests {
   'send-file-transfer-metadata'(request: MetadataToSend): boolean
   'send-file-transfer-data'(request: ChunkToSend): boolean
   'send-file-transfer-complete'(request: CompletionToSend): boolean
-  'send-file-transfer-batch'(batch: { transferId: string; batchIndex: number; chunks: unknown[] }): {
-    success: boolean
-    processedCount: number
-    error?: string
-  }
 }
 
 /** One-way messages from the hub, by the page that receives them. */
@@ -68,7 +63,6 @@ export type PageMessages = {
     'chat-window-shown': []
     'chat-unread-count-updated': [count: number]
     sendChatMessage: [request: { message?: string; messageId?: string }]
-    'file-transfer-message': [chunk: unknown]
   }
   chat: {
     /** The page can outlive a session, and goes on with the next one in its room. */

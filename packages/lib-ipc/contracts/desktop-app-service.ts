@@ -17,7 +17,7 @@ export const desktopAppService = service('desktop-app-service', {
   saveChromiumLoggingConfig: call<(config: ChromiumLoggingConfig) => Promise<void>>(),
   readChromiumLoggingConfig: call<() => Promise<ChromiumLoggingConfig>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   relaunch: call<() => Promise<void>>(),
   getAppMetrics: call<() => Promise<ProcessMetric[]>>(),
 })

@@ -29,7 +29,7 @@ export const desktopRemoteService = service('desktop-remote-service', {
   getDesktopCapturerSources: call<(options: SourcesOptions) => Promise<DesktopCaptureSource[]>>(),
   getDisplaySnapshots: call<(options: SnapshotOptions) => Promise<{ displays: DisplaySnapshot[] }>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   /** The dialog is attached to the window with that id, if it still exists. */
   showOpenDialog: call<(windowId: number, options: OpenDialogOptions) => Promise<OpenDialogReturnValue>>(),
   getEnvVariable: call<<Name extends keyof BuildEnvironment>(name: Name) => Promise<BuildEnvironment[Name]>>(),

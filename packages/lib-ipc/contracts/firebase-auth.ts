@@ -30,7 +30,7 @@ export const firebaseAuth = service('firebase-auth', {
   /** Returns whether the mail was sent. */
   sendEmailVerification: call<() => Promise<boolean>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   unsubscribeFromUserProfile: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
 })
 export type FirebaseAuth = Api<typeof firebaseAuth>

@@ -19,7 +19,7 @@ export const firebaseConfig = service('firebase-config', {
   /** Returns every key with its value, one per line. */
   toDebugString: call<() => Promise<string>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   setCustomDataChannelProtocol: call<(protocol: string) => Promise<void>>(),
   getDataChannelProtocol: call<() => Promise<string>>(),
   /** Returns whether fetched values were activated. */

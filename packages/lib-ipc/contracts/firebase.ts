@@ -51,7 +51,7 @@ export const firebase = service('firebase', {
   keepAliveResourceAllocation: call<(orvelleId: string, endpointId: string) => Promise<void>>(),
   cleanupResourceAllocation: call<(orvelleId: string, endpointId: string) => Promise<void>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   subscribeToOrvelles: call<(channel: string, webContentsId: number | null, user: UserProfile) => Promise<void>>(),
   unsubscribeFromOrvelles: call<(channel: string, webContentsId: number | null) => Promise<void>>(),
   changePresenceStatus: call<(status: 'online' | 'offline') => Promise<void>>(),

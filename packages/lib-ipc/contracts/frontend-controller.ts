@@ -56,7 +56,7 @@ export const frontendController = service('frontend-controller', {
   updateRemoteControlHint: call<(hint: RemoteControlHint) => Promise<void>>(),
   openTranscriptionStartedDialog: call<(startedBy: TranscriptionStartedBy) => Promise<void>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   openJoinOrvelleSheet: call<() => Promise<void>>(),
   setSharingAlwaysOnTop: call<(isAlwaysOnTop: boolean) => Promise<void>>(),
 })

@@ -66,7 +66,7 @@ export const gallery = service('gallery', {
   breakJvbDataChannel: call<() => Promise<void>>(),
   remoteControlEnabled: value<boolean>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   addTransparentBorder: call<() => Promise<void>>(),
   bringOnboardingToFront: call<() => Promise<void>>(),
   bringToFrontAndMaybeFollow: call<(user: SessionUser) => Promise<void>>(),

@@ -24,7 +24,7 @@ export const jitsiAVBackend = service('jitsiAVBackend', {
   enableTranscription: call<() => Promise<void>>(),
   disableTranscription: call<() => Promise<void>>(),
 
-  // The contract has it, but no other process asks for it.
+  // Served, but not called by any other process.
   isTranscriptionEnabled: call<() => Promise<boolean>>(),
 })
 export type JitsiAVBackend = Api<typeof jitsiAVBackend>

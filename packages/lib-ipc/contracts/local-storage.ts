@@ -6,7 +6,7 @@ export const localStorageService = service('local-storage', {
   setItem: call<(key: string, value: string) => Promise<void>>(),
   clear: call<() => Promise<void>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   getItem: call<(key: string) => Promise<string | null>>(),
   removeItem: call<(key: string) => Promise<void>>(),
   key: call<(index: number) => Promise<string | null>>(),

@@ -1,7 +1,7 @@
 import { type Api, call, service } from '../rpc/service-descriptor.ts'
 
 export const nativeThemeIpc = service('native-theme-ipc', {
-  // The contract has it, but no other process asks for it.
+  // Served, but not called by any other process.
   shouldUseDarkColors: call<() => Promise<boolean>>(),
 })
 export type NativeThemeIpc = Api<typeof nativeThemeIpc>

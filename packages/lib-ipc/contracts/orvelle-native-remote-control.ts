@@ -79,7 +79,7 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
   useExperimentalRemoteControl: call<() => Promise<void>>(),
   setUseRemoteControlV2: call<(isOn: boolean) => Promise<void>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   refreshVirtualScreen: call<() => Promise<void>>(),
   monitorMouseEvents: call<() => Promise<void>>(),
   stopMonitoringMouseEvents: call<() => Promise<void>>(),

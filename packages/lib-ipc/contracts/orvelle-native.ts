@@ -19,7 +19,7 @@ export const orvelleNative = service('orvelle-native', {
   leaveOrvelle: call<() => Promise<void>>(),
   getCpuThrottlingStats: call<() => Promise<CpuThrottlingStats | undefined>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   requestAudioRecordingAccess: call<() => Promise<void>>(),
   /** Passes its seven arguments to the native module. */
   moveWindowWithWid: call<(...args: unknown[]) => Promise<void>>(),

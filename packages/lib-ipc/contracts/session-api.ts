@@ -101,7 +101,7 @@ export const sessionApi = service('session-api', {
   clearFollowing: call<() => Promise<void>>(),
   isTranscriptionAvailable: call<() => Promise<boolean>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   getRemoteControlEnabledOfOurSharedWindows: call<() => Promise<boolean>>(),
   trackSharedWindows: call<(sharedWindows: ReadonlyMap<number, SharedWindowEntry>) => Promise<void>>(),
   publishLocalSharedWindows: call<(sharedWindows: ReadonlyMap<number, SharedWindowEntry>) => Promise<void>>(),

@@ -59,7 +59,7 @@ export const settings = service('settings', {
   setJoinLastOrvelleOnLaunch: call<(join: boolean) => Promise<void>>(),
   toggleUserSetting: call<(name: Switch) => Promise<void>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   gotoOrvellesView: call<() => Promise<void>>(),
   gotoSplash: call<() => Promise<void>>(),
   joinOrvelleViaInviteId: call<(inviteId: string) => Promise<OrvelleRecord | null>>(),

@@ -12,7 +12,7 @@ export const tolvane = service('tolvane', {
   setUserId: call<(uid: string) => Promise<void>>(),
   unsetUserId: call<() => Promise<void>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   setOrvelleId: call<(orvelleId: string) => Promise<void>>(),
   unsetOrvelleId: call<() => Promise<void>>(),
 })

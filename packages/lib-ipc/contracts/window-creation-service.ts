@@ -7,7 +7,7 @@ export const windowCreationService = service('window-creation-service', {
   destroyChatWindow: call<() => Promise<void>>(),
   hideChatWindow: call<() => Promise<void>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   closeChatWindow: call<() => Promise<void>>(),
 })
 export type WindowCreationService = Api<typeof windowCreationService>

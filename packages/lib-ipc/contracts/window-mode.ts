@@ -16,7 +16,7 @@ export const windowMode = service('window-mode', {
   getSupportedModes: call<(deviceId: string) => Promise<WindowMode[]>>(),
   reset: call<() => Promise<void>>(),
 
-  // The contract has these too, but no other process asks for them.
+  // Served, but not called by any other process.
   getDefaultMode: call<() => Promise<WindowMode>>(),
   setDefaultMode: call<(mode: WindowMode) => Promise<void>>(),
   setSupportedModes: call<(deviceId: string, modes: WindowMode[]) => Promise<void>>(),

@@ -19,10 +19,6 @@ export function isSupportedOS({ version } = getOSInfo(), system: string = OPERAT
   return major >= 11 || minor > 14
 }
 
-export function isWindows10({ version = '' } = getOSInfo(), system: string = OPERATING_SYSTEM): boolean {
-  return system === 'win32' && version < '10.0.22000'
-}
-
 export function isMacOS13OrLater({ version } = getOSInfo(), system: string = OPERATING_SYSTEM): boolean {
   if (system !== 'darwin') return false
   return version ? Number.parseInt(version) >= 13 : reportUnknownVersion(system, false)

@@ -2,18 +2,18 @@
 import { WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import InputSurface from './InputSurface.vue'
+import PictureArea from './PictureArea.vue'
 
 vi.mock('./use-zoom-factor.ts', () => ({ useZoomFactor: () => ({ value: 1 }) }))
 
 test('the return of a pointer that a teammate has borrowed is no move of its user', async () => {
   const send = vi.fn()
-  const surface = mount(InputSurface, { props: { mode: WindowMode.CONTROL, send } })
+  const picture = mount(PictureArea, { props: { mode: WindowMode.CONTROL, send } })
   const moves = () => send.mock.calls.filter(([name]) => name === 'onmousemove').length
-  await surface.trigger('mousemove', { screenX: 30, screenY: 20 })
-  await surface.trigger('mouseleave')
-  await surface.trigger('mousemove', { screenX: 30, screenY: 20 })
+  await picture.trigger('mousemove', { screenX: 30, screenY: 20 })
+  await picture.trigger('mouseleave')
+  await picture.trigger('mousemove', { screenX: 30, screenY: 20 })
   expect(moves()).toBe(1)
-  await surface.trigger('mousemove', { screenX: 30, screenY: 21 })
+  await picture.trigger('mousemove', { screenX: 30, screenY: 21 })
   expect(moves()).toBe(2)
 })
