@@ -15,7 +15,8 @@ type PictureListener = (picture: ArrayBuffer) => void
 
 /**
  * Carries pictures without loss between the members of a conference, by way of its server and beside their videos. Each
- * viewer tells which picture of a member it shows. Members whose application doesn't know the way never do.
+ * viewer tells which picture of a member it shows. Members whose application doesn't know the way never do. Two members
+ * in a direct call use it, too: whoever closes a data channel can crash a process that is just sending on it.
  */
 export class PictureRelay {
   /** Of the conference that this process is in. */

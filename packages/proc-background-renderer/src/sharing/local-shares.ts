@@ -61,6 +61,7 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
     this.emit('remote-control-changed', isEnabled)
   }
 
+  /** Meanwhile nothing is captured. Who has a picture keeps it, and who comes then gets none. */
   set isScreenLocked(isLocked: boolean) {
     this.#isScreenLocked = isLocked
     this.#update()
