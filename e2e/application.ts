@@ -11,13 +11,8 @@ import { longestWaitMs, until } from './patience.ts'
 import { watchLogs } from './watched-logs.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
-/**
- * As root, WebRTC and Chromium would put their threads before all others, as an ordinary user's can't. On a full machine,
- * those of several encoders can then wait for each other for ever.
- */
-const withoutPriority = process.getuid!() === 0 ? ['setpriv', '--bounding-set', '-sys_nice'] : []
-/** That of `npm start`, with an ordinary user's rights to the processor. */
-export const startCommand = [...withoutPriority, process.execPath, path.join(root, 'scripts/start.ts')]
+/** That of `npm start`. */
+export const startCommand = [process.execPath, path.join(root, 'scripts/start.ts')]
 const enginePortFile = 'data/engine/DevToolsActivePort'
 const results = path.join(import.meta.dirname, 'results')
 const lastLines = 30

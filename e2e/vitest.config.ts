@@ -1,5 +1,8 @@
 import { defineConfig } from 'vitest/config'
 import { filesAtOnce } from './files-at-once.ts'
+import { becomeOrdinaryUser } from './ordinary-user.ts'
+
+becomeOrdinaryUser()
 
 const noHurryMs = 900_000
 
