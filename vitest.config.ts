@@ -1,12 +1,18 @@
 import vue from '@vitejs/plugin-vue'
+import { globSync, readFileSync } from 'node:fs'
 import { defineConfig } from 'vitest/config'
 
 const windows = 'packages/{lib-components,proc-*}/**/*.test.ts'
+const others = globSync('{application,desktop-app,installer,packages,platform,services,scripts}/**/*.test.ts', {
+  exclude: ['**/node_modules', windows],
+})
+/** A test that starts programs says so by what it imports. */
+const startsPrograms = (file: string) =>
+  /child_process|make-certificate|virtual-display/.test(readFileSync(file, 'utf8'))
 
 export default defineConfig({
   plugins: [vue()],
   test: {
-    globalSetup: 'scripts/require-programs.mjs',
     restoreMocks: true,
     // Machines differ, and only a failure takes this long.
     testTimeout: 180_000,
@@ -16,12 +22,13 @@ export default defineConfig({
       // An emulated page takes longer to load than most tests to run. So these files share processes, and each has a
       // context of its own there.
       { extends: true, test: { name: 'windows', include: [windows], pool: 'vmThreads' } },
+      { extends: true, test: { name: 'rules', include: others.filter((file) => !startsPrograms(file)) } },
       {
         extends: true,
         test: {
-          name: 'others',
-          include: ['{application,desktop-app,installer,packages,platform,services,scripts}/**/*.test.ts'],
-          exclude: ['**/node_modules/**', windows],
+          name: 'programs',
+          include: others.filter(startsPrograms),
+          globalSetup: 'scripts/install-test-programs.mjs',
         },
       },
     ],

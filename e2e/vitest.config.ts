@@ -10,7 +10,7 @@ export default defineConfig(async () => ({
   test: {
     root: import.meta.dirname,
     include: ['**/*.test.ts'],
-    globalSetup: '../scripts/require-programs.mjs',
+    globalSetup: ['../scripts/install-test-programs.mjs', 'build-pages.ts'],
     setupFiles: 'setup.ts',
     // Each wait has a limit of its own (patience.ts) and names what it was for.
     testTimeout: noHurryMs,

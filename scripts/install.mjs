@@ -97,9 +97,12 @@ const screenFiles = {
   '/usr/share/doc/gstreamer1.0-plugins-base': 'gstreamer1.0-plugins-base',
 }
 
+/** The other commands need no display and no browser. */
+const desktopCommands = ['start', 'dev', 'kit', 'picture', 'test', 'bench']
+
 /** Returns the system's packages that the command needs and this machine lacks. */
-export function missingPackages(command) {
-  if (command === 'serve' || command === 'package') return [] // They need no display and no browser.
+function missingPackages(command) {
+  if (!desktopCommands.includes(command)) return []
   const isTesting = command === 'test' || command === 'bench'
   const programs = {
     ...applicationPrograms,
