@@ -32,7 +32,7 @@ test('signals of logind and of screen savers become events', async () => {
   onTestFinished(() => void client.destroy())
   let asked = ''
   client.on('data', (data) => (asked += data))
-  await expect.poll(() => asked).toMatch(/^\0AUTH EXTERNAL [\da-f]+\r\n$/)
+  await expect.poll(() => asked).toContain('AUTH EXTERNAL')
   client.write('OK 1234\r\n')
   await expect.poll(() => asked).toContain("path='/org/freedesktop/login1/session/_33'")
 

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { type BusSignal, socketPathOf, watchBus } from './d-bus.ts'
+import { type BusSignal, socketPathOf, systemBusSocket, watchBus } from './d-bus.ts'
 
 type PowerEvents = Record<'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'newListener', []>
 
@@ -7,7 +7,6 @@ type PowerEvents = Record<'suspend' | 'resume' | 'lock-screen' | 'unlock-screen'
 export const powerMonitor = new EventEmitter<PowerEvents>()
 
 powerMonitor.once('newListener', () => {
-  const socket = socketPathOf(process.env.DBUS_SYSTEM_BUS_ADDRESS ?? '')
   const session = sessionPath(process.env.XDG_SESSION_ID ?? '')
   const rules = [
     "type='signal',interface='org.freedesktop.login1.Manager',member='PrepareForSleep'",
@@ -17,7 +16,7 @@ powerMonitor.once('newListener', () => {
     const event = powerEvent(signal)
     if (event) powerMonitor.emit(event)
   }
-  watchBus(socket ?? '/run/dbus/system_bus_socket', rules, onSignal)
+  watchBus(systemBusSocket(), rules, onSignal)
   // Only GNOME tells logind of its lock. The others' screen savers tell the user's own bus.
   const sessionSocket = socketPathOf(process.env.DBUS_SESSION_BUS_ADDRESS ?? '')
   if (sessionSocket) watchBus(sessionSocket, ["type='signal',member='ActiveChanged'"], onSignal)
