@@ -1,5 +1,6 @@
 // Measures how fast the application is, each figure against something simple in the same run:
 //   npm run bench [name] [-- --json]
+import { enterUsualDesktop } from '@orvelle/e2e/bench/usual-desktop.ts'
 import { useDisplay } from './use-display.ts'
 
 interface Figure {
@@ -35,6 +36,7 @@ const names = process.argv.slice(2).filter((word) => !word.startsWith('--'))
 const unknown = names.find((name) => !(name in benchmarks))
 if (unknown) throw new Error(`No benchmark "${unknown}"; there are ${Object.keys(benchmarks).join(', ')}`)
 
+await enterUsualDesktop()
 await useDisplay()
 const figures: Figure[] = []
 for (const name of names.length > 0 ? names : Object.keys(benchmarks)) figures.push(...(await benchmarks[name]!()))

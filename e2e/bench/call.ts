@@ -6,6 +6,7 @@ import { livelyDevices } from '../fixtures/meeting/lively-devices.ts'
 import type { Reception, ReceptionMeter } from '../fixtures/meeting/reception.ts'
 import { gatherTeam } from '../fixtures/meeting/team.ts'
 import { until } from '../patience.ts'
+import { benchBuilding } from './building.ts'
 import { inDistantOffice } from './distant-office.ts'
 import { benchFullRoom } from './full-room.ts'
 import { benchSlowMachine } from './slow-machine.ts'
@@ -26,8 +27,8 @@ const quantities = [
 
 /**
  * What three people with cameras get of each other in a minute. Ann and Bob have good links, and Carl's loses packets. The
- * baseline is what two browsers get that are connected directly, over a link of either kind. The second part is about ten
- * people, and the third about one with a slow machine.
+ * baseline is what two browsers get that are connected directly, over a link of either kind. The other parts are about ten
+ * people, one with a slow machine, and one who builds software.
  */
 export async function benchCall(): Promise<Figure[]> {
   const devices = await livelyDevices()
@@ -41,6 +42,7 @@ export async function benchCall(): Promise<Figure[]> {
       ...compare(`Carl, ${loss}`, carl!, weak!),
       ...(await benchFullRoom()),
       ...(await benchSlowMachine()),
+      ...(await benchBuilding()),
     ]
   } finally {
     await devices.remove()

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { type Figure, figure, medianTime } from '@orvelle/shell/bench/figure.ts'
-import { LumaProbe, psnr } from '../fixtures/capture/luma-probe.ts'
+import { framesPerSecond, LumaProbe, psnr, sameTextDb } from '../fixtures/capture/luma-probe.ts'
 import { sumBy } from 'es-toolkit'
 import { terminalSizes, TextTerminal } from '../fixtures/capture/text-terminal.ts'
 import { boundsOf, shareWindows, xdotool } from '../fixtures/meeting/desktop.ts'
@@ -11,11 +11,9 @@ import { PairWindow } from '../fixtures/meeting/pair-window.ts'
 import { launchTeam } from '../fixtures/meeting/team.ts'
 import { until } from '../patience.ts'
 import { usedSeconds } from './used-seconds.ts'
-import { isVncInstalled, openVncTerminal } from './vnc-terminal.ts'
+import { openVncTerminal } from './vnc-terminal.ts'
 
 const sharpDb = 40
-/** Two readings that are less alike than this show different text. */
-const sameTextDb = 20
 const pageTurns = 5
 const scrolls = 3
 const scrollMs = 2000
@@ -25,8 +23,8 @@ const stillMs = 10_000
 const pollMs = 5
 
 /**
- * Bob reads a terminal of Ann's, in a direct call and over the bridge. The baselines are the same over VNC where TigerVNC
- * is installed and otherwise on Ann's own screen, and the main processes while nothing changes.
+ * Bob reads a terminal of Ann's, in a direct call and over the bridge. The baselines are the same over TigerVNC, once from a
+ * screen with a compositor like hers and once from one without, and the main processes while nothing changes.
  */
 export async function benchReading(): Promise<Figure[]> {
   // Bob's screen has room for all pixels of Ann's, and a pair window's frame.
@@ -36,7 +34,8 @@ export async function benchReading(): Promise<Figure[]> {
   }))
   return office.during(async () => {
     const [ann, bob] = members
-    const overVnc = isVncInstalled ? await benchText((size) => showOverVnc(bob, size)) : []
+    const overVnc = await benchText((size) => showOverVnc(bob, size, true))
+    const overBareVnc = await benchText((size) => showOverVnc(bob, size, false))
     const figures: Figure[] = []
     for (const isBridged of [false, true]) {
       for (const { person } of members) {
@@ -44,9 +43,12 @@ export async function benchReading(): Promise<Figure[]> {
       }
       await Promise.all(members.map((member) => member.join(room)))
       await Promise.all([ann.meets(bob), bob.meets(ann)])
-      for (const { name, baseline, ...rest } of await benchCall(ann, bob)) {
-        const vnc = overVnc.find((figure) => figure.name === name)
-        figures.push({ ...rest, name: isBridged ? `${name}, bridge` : name, baseline: vnc?.value ?? baseline })
+      for (const { name, ...rest } of await benchCall(ann, bob)) {
+        const beside = (vnc: Figure[]) => vnc.find((figure) => figure.name === name)?.value
+        const [baseline = rest.baseline, bareBaseline] = [overVnc, overBareVnc].map(beside)
+        const fullName = isBridged ? `${name}, bridge` : name
+        figures.push({ ...rest, name: fullName, baseline })
+        if (bareBaseline) figures.push({ ...rest, name: `${fullName}, VNC has no compositor`, baseline: bareBaseline })
       }
       await Promise.all(members.map((member) => member.leave()))
     }
@@ -93,8 +95,8 @@ interface ShownText {
   end(): Promise<void>
 }
 
-async function showOverVnc(viewer: Member, size: Size): Promise<ShownText> {
-  const { terminal, displayName, picture, end } = await openVncTerminal(viewer, terminalSizes[size])
+async function showOverVnc(viewer: Member, size: Size, hasCompositor: boolean): Promise<ShownText> {
+  const { terminal, displayName, picture, end } = await openVncTerminal(viewer, terminalSizes[size], hasCompositor)
   const text = { x: 0, y: 0, width: 8 * terminalSizes[size].columns, height: 15 * terminalSizes[size].rows }
   const own = await LumaProbe.open(displayName, withoutEdge(text))
   const seen = await LumaProbe.open(viewer.application.display, withoutEdge({ ...text, x: picture.x, y: picture.y }))
@@ -162,22 +164,9 @@ async function timeUntilSharp(name: string, { own, seen }: ShownText, rounds: nu
 async function benchScrolling(name: string, { terminal, own, seen }: ShownText): Promise<Figure> {
   const stop = terminal.scroll()
   await sleep(restMs)
-  const [rate, ownRate] = await Promise.all([framesPerSecond(seen), framesPerSecond(own)])
+  const [rate, ownRate] = await Promise.all([seen, own].map((probe) => framesPerSecond(probe, scrolls * scrollMs)))
   stop()
-  return figure(name, rate, 'frames/s', ownRate)
-}
-
-/** A frame that only sharpens the one before doesn't count. */
-async function framesPerSecond(probe: LumaProbe): Promise<number> {
-  const measuredMs = scrolls * scrollMs
-  let count = 0
-  let shown = await probe.read()
-  for (const end = performance.now() + measuredMs; performance.now() < end; await sleep(pollMs)) {
-    const luma = await probe.read()
-    if (psnr(luma, shown) < sameTextDb) count++
-    shown = luma
-  }
-  return (1000 * count) / measuredMs
+  return figure(name, rate!, 'frames/s', ownRate!)
 }
 
 /** Of the main processes, which capture and encode, and decode and draw. */

@@ -1,9 +1,5 @@
-import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Figure, figure, median } from '@orvelle/shell/bench/figure.ts'
-import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
-import { startCommand } from '../application.ts'
 import { bundleForPage } from '../fixtures/bundle-for-page.ts'
 import { shareWindows } from '../fixtures/meeting/desktop.ts'
 import { livelyDevices } from '../fixtures/meeting/lively-devices.ts'
@@ -16,6 +12,7 @@ import { gatherTeam } from '../fixtures/meeting/team.ts'
 import type { Office } from '../fixtures/office.ts'
 import { until } from '../patience.ts'
 import { inDistantOffice } from './distant-office.ts'
+import { withoutRealtimeKit, withOwnCores } from './own-cores.ts'
 import { voiceDelays } from './weak-link.ts'
 
 declare const reception: ReceptionMeter
@@ -32,20 +29,17 @@ const measuredMs = 20_000
 export async function benchSlowMachine(): Promise<Figure[]> {
   const [devices, voice] = await Promise.all([livelyDevices(), steadyVoice()])
   const [camera] = devices.args
-  const { all, last, others } = cores()
   try {
-    stayOn(last)
-    const { display, stop } = await startVirtualDisplay({ size: '1366x768' })
-    stayOn(others)
-    const optionsOf = (name: string) => ({
-      settings: { sharingNotificationPreference: 'never' } as const,
-      // In both calls everything goes over the server. Ann beeps.
-      args: ['--no-p2p', camera!, ...(name === 'Ann' ? [] : voice.args)],
-      ...(name === 'Bob' && { display, command: ['taskset', last, ...startCommand] }),
+    return await withOwnCores(1, '1366x768', ({ display, command }) => {
+      const optionsOf = (name: string) => ({
+        settings: { sharingNotificationPreference: 'never' } as const,
+        // In both calls everything goes over the server. Ann beeps.
+        args: ['--no-p2p', camera!, ...(name === 'Ann' ? [] : voice.args)],
+        ...(name === 'Bob' ? { display, command } : withoutRealtimeKit),
+      })
+      return inDistantOffice((office) => benchCall(office, optionsOf))
     })
-    return await inDistantOffice((office) => benchCall(office, optionsOf)).finally(stop)
   } finally {
-    stayOn(all)
     await Promise.all([devices.remove(), voice.remove()])
   }
 }
@@ -82,17 +76,4 @@ async function benchCall(office: Office, optionsOf: Parameters<typeof gatherTeam
     figure('one core: hears Ann late by', three.lateMs, 'ms', two.lateMs),
     figure('one core: speech that arrives', three.arrivedSound, '%', two.arrivedSound),
   ]
-}
-
-/** The processor's cores that this process may use, as `taskset` takes them. With one core, the others are that one. */
-function cores(): Record<'all' | 'last' | 'others', string> {
-  const [, mask] = /^Cpus_allowed:\s+(\S+)/m.exec(readFileSync('/proc/self/status', 'utf8'))!
-  const all = BigInt(`0x${mask!.replaceAll(',', '')}`)
-  const last = 1n << BigInt(all.toString(2).length - 1)
-  return { all: all.toString(16), last: last.toString(16), others: (all ^ last || all).toString(16) }
-}
-
-/** Whatever this process starts from now on has these cores. */
-function stayOn(mask: string): void {
-  execFileSync('taskset', ['-p', mask, String(process.pid)])
 }
