@@ -1,7 +1,9 @@
 import { defineConfig } from 'vitest/config'
+import { setup as installTestPrograms } from '../scripts/install-test-programs.mjs'
 import { filesAtOnce } from './files-at-once.ts'
 import { becomeOrdinaryUser } from './ordinary-user.ts'
 
+await installTestPrograms() // Root can, and an ordinary user may not.
 becomeOrdinaryUser()
 
 const noHurryMs = 900_000
@@ -10,7 +12,7 @@ export default defineConfig(async () => ({
   test: {
     root: import.meta.dirname,
     include: ['**/*.test.ts'],
-    globalSetup: ['../scripts/install-test-programs.mjs', 'build-pages.ts'],
+    globalSetup: 'build-pages.ts',
     setupFiles: 'setup.ts',
     // Each wait has a limit of its own (patience.ts) and names what it was for.
     testTimeout: noHurryMs,
