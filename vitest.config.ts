@@ -28,7 +28,7 @@ export default defineConfig({
         test: {
           name: 'programs',
           include: others.filter(startsPrograms),
-          globalSetup: 'scripts/install-test-programs.mjs',
+          globalSetup: 'scripts/install-test-programs.ts',
         },
       },
     ],

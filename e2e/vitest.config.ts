@@ -1,5 +1,5 @@
 import { defineConfig } from 'vitest/config'
-import { setup as installTestPrograms } from '../scripts/install-test-programs.mjs'
+import { setup as installTestPrograms } from '../scripts/install-test-programs.ts'
 import { filesAtOnce } from './files-at-once.ts'
 import { becomeOrdinaryUser } from './ordinary-user.ts'
 
