@@ -7,7 +7,7 @@ type FakeEvent = typeof keyPress | typeof keyRelease | typeof buttonPress | type
 
 const fakeInput = 2
 /** The X server makes the two master devices first. All others of the user hang on them. */
-const [masterPointer, masterKeyboard] = [2, 3]
+export const [masterPointer, masterKeyboard] = [2, 3] as const
 
 /**
  * Presses or releases a key or button on the master device itself. The user's events come from the devices that hang on
