@@ -43,6 +43,18 @@ test('a window stays maximized however late it gets its size, until the user res
   await vi.waitFor(() => expect(onMaximizeChanged.mock.calls).toEqual([[true], [false]]))
 })
 
+test('a size from before the maximizing does not end it', async () => {
+  const { window, onMaximizeChanged, size } = openWindow(10, 10)
+  const read = Promise.withResolvers<Bounds>()
+  vi.spyOn(window, 'readBounds').mockReturnValueOnce(read.promise)
+  const { bounds } = window
+  window.emit('resize')
+  await size.toggleMaximized()
+  read.resolve(bounds)
+  await setImmediate()
+  expect(onMaximizeChanged.mock.calls).toEqual([[true]])
+})
+
 test('a window that grows stays on the screen, and goes back when it shrinks', async () => {
   const { window, size } = openWindow(600, 300)
   const { workArea } = display(1, 0)

@@ -119,8 +119,10 @@ export class SizeFollower {
 
   /** The user's own resize ends the maximising. */
   async #onResized(): Promise<void> {
+    const given = this.#given
     const size = await this.#window.readBounds()
-    const isByUser = size && !this.#areOnTheWay && !isSameSize(size, this.#given)
+    if (given !== this.#given) return // A busy desktop tells sizes late, and this one is from before.
+    const isByUser = size && !this.#areOnTheWay && !isSameSize(size, given)
     if (this.#beforeMaximize && isByUser) this.#leaveMaximized()
   }
 
