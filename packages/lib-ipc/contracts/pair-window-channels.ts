@@ -27,6 +27,8 @@ export interface PairWindowNotices {
   'register-ipc': PairWindowRegistration
   'browser-url-change': string | null
   'remote-window-maximize-changed': boolean
+  /** Whether the sharer doesn't see what is drawn here. */
+  'drawings-hidden': boolean
   /** The sharer has hidden the window, or shows it again. */
   'sharer-pause-changed': SharerPause | null
   /** From the main process: the video now covers the waiting screen. */

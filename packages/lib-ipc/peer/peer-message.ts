@@ -95,7 +95,11 @@ const catalogue = v.variant('event', [
   }),
 
   // Comes again and again while the receiver's input waits for the sharer to pause.
-  kind('INPUT_DELAY_EVENT', { delay: v.picklist(['waiting', 'over', 'dropped']) }),
+  kind('INPUT_DELAY_EVENT', {
+    delay: v.picklist(['waiting', 'over', 'dropped']),
+    /** Whether a pause of the sharer isn't enough, as they are in a window that can't be shared. */
+    isAway: v.optional(v.boolean()),
+  }),
 
   // The ids count the sender's pastes and copies, so that the chunks of two texts are never joined.
   kind('PASTE_TEXT_EVENT', {
@@ -135,6 +139,8 @@ const catalogue = v.variant('event', [
 
   kind('WINDOW_BOUNDS_EVENT', {
     remoteControlEnabled: v.boolean(),
+    /** Whether the sharer's desktop can't show what the others draw and point at. */
+    hidesDrawings: v.optional(v.boolean()),
     positions: listOf(windowData),
     locked: v.boolean(),
     bounds: v.object({ x: finite, y: finite, width: finite, height: finite }),

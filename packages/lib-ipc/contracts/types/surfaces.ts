@@ -77,6 +77,8 @@ export interface WindowData {
   picture?: Bounds
   /** The menus that its picture doesn't show whole, from back to front. */
   menus?: readonly SurfaceMenu[]
+  /** Whether its sharer doesn't see what others draw there. */
+  hidesDrawings?: boolean
   surfaceType: SurfaceType
   /** Identifies the surface on every member's machine. */
   canonicalId: string

@@ -34,7 +34,9 @@ export class Control {
 
   addPeer(peer: Peer) {
     peer.scope.on(this.#inputDelays, 'input-delayed', (jid, delay) => {
-      if (jid === peer.user.jid) peer.send({ event: 'INPUT_DELAY_EVENT', delay })
+      if (jid !== peer.user.jid) return
+      const isAway = delay === 'away'
+      peer.send({ event: 'INPUT_DELAY_EVENT', delay: isAway ? 'waiting' : delay, isAway })
     })
     return inOrder(peer.scope, {
       ...handleRemoteInput(peer, this.#grant, this.#services.injection),

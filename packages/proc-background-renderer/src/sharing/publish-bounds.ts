@@ -7,6 +7,7 @@ import { DataChannelEvent } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { displayAsWindowData } from '@orvelle/lib-surfaces/display-as-window-data.ts'
 import { type FilteredWindows, isViewOnly } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { overlapFraction, pictureOf, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
+import { screen } from '../clients.ts'
 import type { DisplaysMonitor } from '../display/displays-monitor.ts'
 import type { Peer } from '../peers/peer.ts'
 import { isTerminal } from './filter-windows.ts'
@@ -28,6 +29,7 @@ export interface BoundsSources {
 export function publishBounds(peer: Pick<Peer, 'scope' | 'send'>, sources: BoundsSources): void {
   const { shares, streamer, displays, workingArea } = sources
   let last: { windows: FilteredWindows; remoteControlEnabled: boolean; sentAt: number } | undefined
+  let hidesDrawings = false
 
   function onUpdate(windows: FilteredWindows): void {
     const { remoteControlEnabled } = shares
@@ -47,6 +49,7 @@ export function publishBounds(peer: Pick<Peer, 'scope' | 'send'>, sources: Bound
     peer.send({
       event: DataChannelEvent.WINDOW_BOUNDS_EVENT,
       remoteControlEnabled: remoteControlEnabled && !isViewOnly(windows),
+      hidesDrawings,
       positions: isVideoStreaming ? positions : [],
       locked: !isVideoStreaming,
       bounds: { x: 0, y: 0, width: workingArea.width, height: workingArea.height },
@@ -59,6 +62,7 @@ export function publishBounds(peer: Pick<Peer, 'scope' | 'send'>, sources: Bound
   peer.scope.on(shares, 'remote-control-changed', () => onUpdate(shares.filteredWindows))
   peer.scope.every(tickMs, async () => {
     const windows = await shares.read()
+    hidesDrawings = !(await screen.allowsOverlays())
     if (!peer.scope.hasEnded) onUpdate(windows)
   })
 }

@@ -59,6 +59,7 @@ export class RemoteControlHints {
 
   showInputDelay(surface: HintedSurface, delay: InputDelay, sharer: string): void {
     if (delay === 'waiting') this.#show(surface, waitingHintMs, `Waiting for ${sharer} to pause`)
+    else if (delay === 'away') this.#show(surface, waitingHintMs, `Waiting for ${sharer} to come back`)
     else if (delay === 'dropped') this.#show(surface, droppedHintMs, 'Your input was dropped')
     else this.#hide()
   }

@@ -3,7 +3,7 @@ import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { makeCanonicalId } from '@orvelle/lib-surfaces/canonical-id.ts'
 import { takeRight } from 'es-toolkit'
 
-type Shared = Pick<PeerMessage<'WINDOW_BOUNDS_EVENT'>, 'positions' | 'sharedDisplay' | 'locked'>
+type Shared = Pick<PeerMessage<'WINDOW_BOUNDS_EVENT'>, 'positions' | 'sharedDisplay' | 'locked' | 'hidesDrawings'>
 type Devices = { sharer: string; local: string }
 
 /** For all devices of a user: each record opens a window with a process of its own. */
@@ -16,7 +16,7 @@ const aspectRatios = { min: 1 / 16, max: 100 }
  * many surfaces the same user shares from elsewhere.
  */
 export function remoteRecords(
-  { positions, sharedDisplay, locked }: Shared,
+  { positions, sharedDisplay, locked, hidesDrawings }: Shared,
   devices: Devices,
   fromOtherDevices = 0,
 ): WindowData[] {
@@ -26,7 +26,8 @@ export function remoteRecords(
   // The sharer lists them from back to front.
   return takeRight(shared, maxSurfaces - fromOtherDevices).map((record) => {
     const scale = record.scaleFactor || 1
-    return { ...record, w: record.w / scale, h: record.h / scale, canonicalId: ownCanonicalId(record, devices) }
+    const canonicalId = ownCanonicalId(record, devices)
+    return { ...record, w: record.w / scale, h: record.h / scale, canonicalId, hidesDrawings }
   })
 }
 

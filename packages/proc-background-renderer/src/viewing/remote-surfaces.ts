@@ -75,10 +75,11 @@ export class RemoteSurfaces {
   }
 
   /** The sharer is using their own keyboard, so what the local user does in the pair window has to wait. */
-  onInputDelay({ delay }: PeerMessage<'INPUT_DELAY_EVENT'>): void {
+  onInputDelay({ delay, isAway }: PeerMessage<'INPUT_DELAY_EVENT'>): void {
     const controlled = this.remoteWindows.filter(({ mode }) => mode === WindowMode.CONTROL)
     const surface = controlled.find(({ window }) => window?.isFocused) ?? controlled[0]
-    if (surface) this.#context.hints.showInputDelay(surface, delay, firstNameOf(this.#sharer) || 'them')
+    if (surface)
+      this.#context.hints.showInputDelay(surface, isAway ? 'away' : delay, firstNameOf(this.#sharer) || 'them')
   }
 
   /** Hides the member's pair windows, also those that open later. */

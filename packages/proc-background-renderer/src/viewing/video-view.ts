@@ -102,6 +102,7 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
       toggleMaximized: () => size.toggleMaximized(),
       update(latest) {
         notify('browser-url-change', latest.browserUrl ?? null)
+        notify('drawings-hidden', latest.hidesDrawings ?? false)
         showPause(latest)
         followMenus(latest)
         size.follow(toRect(latest))

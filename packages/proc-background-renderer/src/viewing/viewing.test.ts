@@ -213,12 +213,18 @@ describe('surfaces', () => {
     const { surfaces, share } = join('ann')
     await share([makeWindow(7), makeWindow(8)])
     viewing.modes.setMode('ann', 'ann:window:7', 'view')
-    for (const delay of ['waiting', 'over', 'dropped'] as const) {
-      surfaces.onInputDelay({ event: 'INPUT_DELAY_EVENT', delay })
+    for (const news of [
+      { delay: 'waiting' },
+      { delay: 'waiting', isAway: true },
+      { delay: 'over' },
+      { delay: 'dropped' },
+    ] as const) {
+      surfaces.onInputDelay({ event: 'INPUT_DELAY_EVENT', ...news })
     }
     const { nativeId } = windowOf('ann:window:8')
     expect(hints).toMatchObject([
       { id: nativeId, visible: true, notice: 'Waiting for ann to pause' },
+      { id: nativeId, visible: true, notice: 'Waiting for ann to come back' },
       { visible: false },
       { id: nativeId, visible: true, notice: 'Your input was dropped' },
     ])
