@@ -15,7 +15,8 @@ const draft = path.join(root, 'build/draft')
  */
 export async function buildIfStale(folder: string, sources: string[], script: string): Promise<void> {
   if (isFresh(folder, sources)) return
-  const [code] = await once(spawn(process.execPath, [script], { stdio: 'inherit' }), 'exit')
+  const env = { ...process.env, NODE_ENV: 'production' } // In a test runner's, pages would log nothing.
+  const [code] = await once(spawn(process.execPath, [script], { stdio: 'inherit', env }), 'exit')
   if (code !== 0) throw new Error(`${script} has failed`)
 }
 
