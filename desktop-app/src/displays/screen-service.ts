@@ -6,7 +6,7 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import { tolvaneContextKey } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
-import { missingCastPackages } from '@orvelle/native/screen-cast/missing-packages.ts'
+import { isCastControllable, missingCastPackages } from '@orvelle/native/screen-cast/missing-packages.ts'
 import type { Screen } from '@orvelle/shell/electron.ts'
 import { isInWaylandSession } from '@orvelle/shell/x11/wayland-session.ts'
 import { compareDisplays, classifyDisplayChange } from './display-change.ts'
@@ -70,6 +70,10 @@ export class ScreenService extends DelegatingEventEmitter<EventsOf<Contract>> im
 
   async missingCastPackages(): Promise<string[] | undefined> {
     return isInWaylandSession() ? missingCastPackages() : undefined
+  }
+
+  isCastControllable(): boolean {
+    return isCastControllable()
   }
 
   getCurrentDisplay(): OrvelleDisplay | null {

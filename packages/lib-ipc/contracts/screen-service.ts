@@ -19,5 +19,7 @@ export const screenService = service('screen-service', {
    * hand it over, and nothing in any other session.
    */
   missingCastPackages: call<() => Promise<string[] | undefined>>(),
+  /** Whether such a session asks its user if the members may control the display, too. */
+  isCastControllable: call<() => Promise<boolean>>(),
 })
 export type ScreenService = Api<typeof screenService>
