@@ -169,6 +169,15 @@ test.for([
     await copy()
     await desktop.comeBack()
     await paste()
+
+    const copyNothing = async () => {
+      await copy()
+      await sleep(100) // The member needs longer to press the keys again.
+      desktop.onKey = () => {}
+      await lent.pressCopy('bob', key('c'))
+      await lent.restore()
+    }
+    await expect.poll(() => copyNothing().then(pasted)).toBe("member's")
   },
 )
 

@@ -126,7 +126,7 @@ export class Clipboard
    * replaced its own copy. Until then, it would paste that copy, and forget one that it makes.
    */
   async replace(formats: Formats, reader?: number): Promise<void> {
-    const isReaders = !this.isOurs && (reader === undefined || this.#selection?.isLastOwner(reader))
+    const isReaders = !this.isOurs && (!reader || this.#selection?.isLastOwner(reader)) // A Wayland program has no X window.
     const signal = AbortSignal.timeout(noticeWaitMs)
     const noticed = isReaders && once(this, 'noticed', { signal }).catch(() => {})
     this.writeFormats(formats, { reader })
