@@ -22,7 +22,14 @@ function setUp() {
     isInSession: true,
   }
   const unregisterCreation = vi.fn()
-  const unregister = registerChatHub(chat as unknown as ChatWindow, unregisterCreation)
+  const conference = {
+    sendChatMessageEdit: vi.fn(async () => true),
+    sendChatMessageDelete: vi.fn(async () => false),
+    sendFileTransferMetadata: vi.fn(),
+    sendFileTransferData: vi.fn(async () => {}),
+    sendFileTransferComplete: vi.fn().mockRejectedValue(new Error('No conference available')),
+  }
+  const unregister = registerChatHub(chat as unknown as ChatWindow, conference, unregisterCreation)
   onTestFinished(unregister)
   return { page, batches, chat, unregister, unregisterCreation }
 }
@@ -73,10 +80,15 @@ test('a malformed request is answered with its error', () => {
   expect(ask('inject-chat-message')).toEqual({ success: false, error: expect.stringMatching(/./) })
 })
 
-test('without a background process nothing counts as sent, and after unregistering nothing is handled', async () => {
-  const { unregister, unregisterCreation } = setUp()
-  const answers = ['send-file-transfer-data', 'edit-chat-message'].map((channel) => ask(channel, {}))
-  expect(await Promise.all(answers)).toEqual([false, false])
+test("what the conference refuses isn't sent, nor a file after the session, and an unregistered hub takes nothing", async () => {
+  const { chat, unregister, unregisterCreation } = setUp()
+  const send = (channel: string) => ask(channel, {})
+  expect(await send('edit-chat-message')).toBe(true)
+  expect(await send('delete-chat-message')).toBe(false)
+  expect(await send('send-file-transfer-data')).toBe(true)
+  expect(await send('send-file-transfer-complete')).toBe(false)
+  chat.isInSession = false
+  expect(await send('send-file-transfer-data')).toBe(false)
   unregister()
   expect(unregisterCreation).toHaveBeenCalled()
   expect([ipcMain.handlerOf('edit-chat-message'), ipcMain.listenerCount('chat-page-subscribed')]).toEqual([

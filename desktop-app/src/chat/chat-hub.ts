@@ -3,11 +3,10 @@ import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import { Scope, type End } from '@orvelle/lib-base/scope.ts'
 import type { HubMessages, HubRequests, PageMessages } from '@orvelle/lib-ipc/contracts/chat-channels.ts'
 import type { PageMessage } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
-import { type JitsiFacade, jitsiFacadeClient } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
+import type { JitsiBackend } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
 import type { ChatSessionStats, InjectionRequest, InjectionResult } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { injectedChatMessage } from '@orvelle/lib-ipc/helpers/injected-chat-message.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { BrowserWindow, ipcMain, nativeImage, type WebContents } from '@orvelle/shell/electron.ts'
 import { registeredPage } from '../windows/registered-page.ts'
 import type { ChatWindow } from './chat-window.ts'
@@ -22,18 +21,23 @@ type RequestHandlers = {
 }
 type MessageHandlers = { [Channel in keyof HubMessages]: (...args: HubMessages[Channel]) => unknown }
 
+/** The part of the capture conference that takes what the chat window sends. */
+type ChatConference = Pick<
+  JitsiBackend,
+  'sendChatMessageEdit' | 'sendChatMessageDelete' | Extract<keyof JitsiBackend, `sendFileTransfer${string}`>
+>
+
 /**
- * Joins the chat window to the session window and the background process. Returns the function that unregisters it, and
- * with it the service that creates its window.
+ * Joins the chat window to the conference, the session window and the background process. Returns the function that
+ * unregisters it, and with it the service that creates its window.
  */
-export function registerChatHub(chat: ChatWindow, unregisterCreation: End): End {
+export function registerChatHub(chat: ChatWindow, conference: ChatConference, unregisterCreation: End): End {
   let currentSessionId: string | undefined
   /** The page of the last session that began. */
   let sessionPage: WebContents | undefined
 
   const pages: Record<keyof PageMessages, () => WebContents | undefined> = {
     session: () => registeredPage('gallery'),
-    background: () => registeredPage('main'),
     chat: () => chat.browserWindow?.webContents,
   }
 
@@ -44,8 +48,7 @@ export function registerChatHub(chat: ChatWindow, unregisterCreation: End): End 
     ...args: PageMessage<Page, Channel>
   ): boolean {
     const page = pages[name]()
-    if (page) page.send(channel, ...args)
-    else if (name === 'background') logger.error('Background renderer not found', { channel })
+    page?.send(channel, ...args)
     return page !== undefined
   }
 
@@ -96,13 +99,14 @@ export function registerChatHub(chat: ChatWindow, unregisterCreation: End): End 
     },
     'inject-chat-message': inject,
     'send-chat-message': (message, messageId) => tell('session', 'sendChatMessage', { message, messageId }),
-    'edit-chat-message': (edit) => sendChange((conferences) => conferences.sendChatMessageEdit(edit)),
-    'delete-chat-message': (messageId) => sendChange((conferences) => conferences.sendChatMessageDelete(messageId)),
-    'send-file-transfer-metadata': (request) => tell('background', 'webrtc-file-transfer-metadata', request),
+    'edit-chat-message': (edit) => isTaken(conference.sendChatMessageEdit(edit)),
+    'delete-chat-message': (messageId) => isTaken(conference.sendChatMessageDelete(messageId)),
+    'send-file-transfer-metadata': ({ to, metadata }) => isTaken(conference.sendFileTransferMetadata(to, metadata)),
     // The leave fails a running transfer, whose chunks would otherwise go on into the next room.
-    'send-file-transfer-data': (request) =>
-      chat.isInSession && tell('background', 'webrtc-file-transfer-data', request),
-    'send-file-transfer-complete': (request) => tell('background', 'webrtc-file-transfer-complete', request),
+    'send-file-transfer-data': ({ to, data, metadata }) =>
+      chat.isInSession && isTaken(conference.sendFileTransferData(to, data, metadata)),
+    'send-file-transfer-complete': ({ to, transferId, success }) =>
+      isTaken(conference.sendFileTransferComplete(to, transferId, success)),
   }
 
   const messages: MessageHandlers = {
@@ -161,10 +165,13 @@ function listen(requests: RequestHandlers, messages: MessageHandlers): End {
   return () => scope.end()
 }
 
-/** Returns whether the conference has taken the change. */
-async function sendChange(send: (conferences: Client<JitsiFacade>) => Promise<boolean>): Promise<boolean> {
-  const isSent = await logger.errorIfFails('Failed to send a change to the chat', () => send(jitsiFacadeClient()))
-  return isSent ?? false
+/** Returns whether the conference has taken it. Of a file's part, only a failure tells. */
+async function isTaken(sending: Promise<boolean | void>): Promise<boolean> {
+  const answer = await logger.warnIfFails(
+    'The conference has not taken what the chat sends',
+    sending.then((isSent) => isSent ?? true),
+  )
+  return answer ?? false
 }
 
 function logSessionStats({ todayAttachmentsSizeBytes, ...stats }: ChatSessionStats): void {

@@ -25,7 +25,6 @@ const { hub, session, conference } = vi.hoisted(() => ({
     getJitsiMeetingUniqueId: vi.fn(async (): Promise<string | null> => 'meeting'),
   },
   conference: {
-    isFileTransferAvailable: vi.fn(async () => true),
     getCurrentParticipants: vi.fn(async () => ['me', 'bob'].map((participantId) => ({ participantId }))),
   },
 }))
@@ -300,7 +299,7 @@ test('a file is chosen once, unless it was corrected, and each one that is too l
 test('each transfer ends by itself, and the ended ones leave the composer without a newly chosen file', async () => {
   await enter()
   const attachments = useAttachments()
-  conference.isFileTransferAvailable.mockResolvedValueOnce(false)
+  hub.ask.mockResolvedValueOnce(false)
   for (const name of ['lost', 'sent']) attachments.choose(file(name))
   await send('')
   attachments.choose(file('next'))
