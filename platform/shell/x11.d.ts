@@ -107,3 +107,8 @@ declare module 'x11' {
   }
   export default x11
 }
+
+declare module 'x11/lib/keysyms.js' {
+  const keysyms: Record<string, { code: number; description: string | null }>
+  export default keysyms
+}

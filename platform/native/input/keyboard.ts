@@ -95,6 +95,11 @@ export class Keyboard {
     return true
   }
 
+  /** Whether the local keyboard has the symbol, in any of its layouts. */
+  async has(symbol: number): Promise<boolean> {
+    return [...(await this.#readLayout()).values()].some((symbols) => symbols.includes(symbol))
+  }
+
   /** How long the borrowed keys must still keep their meaning. */
   get borrowedKeysBusyMs(): number {
     return Math.max(0, ...[...this.#borrowed.values()].map(timeUntilReusable))

@@ -169,10 +169,12 @@ export class Sharing {
     if (!picked) throw new NoDisplayFoundError(displayId, displays.all)
     session.displayShare?.end()
     const share = (session.displayShare = scope.child())
-    const chosen = await castDisplay(share, picked, displays.all).catch((error: unknown) => {
-      logger.report('The desktop has not handed over the picture of a display', error)
-      showFailure()
-    })
+    const chosen = await castDisplay(share, picked, displays.all, shares.remoteControlEnabled).catch(
+      (error: unknown) => {
+        logger.report('The desktop has not handed over the picture of a display', error)
+        showFailure()
+      },
+    )
     if (!chosen) return share.end()
     await scope.wait(moveTo(chosen))
     if (share.hasEnded) return

@@ -1,0 +1,80 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { CastInput } from './cast-input.ts'
+import type { UserActivity } from './user-activity.ts'
+
+const [aSymbol, insertSymbol, eSymbol] = [0x61, 0xff63, 0xe9]
+const here = { x: 10, y: 20 }
+
+/** A display under the control of "bob" and "eve", whose user has a keyboard without "é". `done` lists what arrives there. */
+function openCast({ hasOtherDisplays = false } = {}) {
+  const done: string[] = []
+  const user = { busyMs: 0 }
+  const notify = async (member: string, _signature: string, ...values: unknown[]) => {
+    if (member === 'NotifyPointerMotionAbsolute') return done.push(`to ${values[1]},${values[2]}`)
+    if (member === 'NotifyPointerButton') return done.push(values[1] ? 'press' : 'release')
+    if (values[1] && values[0] !== eSymbol) done.push(values[0] === insertSymbol ? 'Insert' : `key ${values[0]}`)
+    return undefined
+  }
+  const activity: Pick<UserActivity, 'readBusyMs' | 'send'> = {
+    readBusyMs: async () => user.busyMs,
+    async send(inject) {
+      const count = done.length
+      await inject()
+      return done.length > count
+    },
+  }
+  const input = new CastInput(notify, 7, { width: 100, height: 100 }, activity as UserActivity, {
+    onDelay: (member, delay) => done.push(`${member} ${delay}`),
+    hasOtherDisplays: () => hasOtherDisplays,
+    hasKeyFor: async () => true,
+    async paste(character, press) {
+      done.push(`paste ${character}`)
+      await press()
+    },
+  })
+  const type = (key: string) => input.pressKey('bob', { key, modifiers: [] })
+  return { input, done, user, type }
+}
+
+test('the user ends a drag with whatever they do, and members wait for their pause', async () => {
+  const { input, done, user, type } = openCast()
+  await input.pressButton('bob', here, 1)
+  user.busyMs = 50
+  await input.yield()
+  await input.movePointer('bob', { x: 50, y: 50 })
+  const typing = type('a')
+  await sleep(20)
+  expect(done).toEqual(['to 10,20', 'press', 'release'])
+  user.busyMs = 0
+  await typing
+  await input.movePointer('bob', { x: 50, y: 50 })
+  expect(done.slice(3)).toEqual([`key ${aSymbol}`])
+})
+
+test('beside displays that members do not see, their keys go only to where they have clicked since the user was there', async () => {
+  const { input, done, type } = openCast({ hasOtherDisplays: true })
+  const click = async (member: string) => {
+    await input.pressButton(member, here, 1)
+    await input.releaseButton(member, here, 1)
+  }
+  await click('eve')
+  done.length = 0
+  await type('a')
+  await click('bob')
+  await type('a')
+  await input.yield()
+  await type('a')
+  expect(done.filter((step) => !/^to|press|release/.test(step))).toEqual([
+    'bob dropped',
+    `key ${aSymbol}`,
+    'bob dropped',
+  ])
+})
+
+test("a character that the user's keyboard lacks is pasted", async () => {
+  const { done, type } = openCast()
+  for (const key of ['é', 'é', 'F5']) await type(key)
+  const pasted = ['paste é', `key ${0xffe1}`, 'Insert']
+  expect(done).toEqual([...pasted, ...pasted, `key ${0xffc2}`])
+})
