@@ -68,7 +68,7 @@ export async function startServices() {
   const screens = new ScreenService(screen, native)
   registerProxy(screenService, screens)
   const creation = new WindowCreationService(getWebContentsRegistry(), windows)
-  registerChatHub(creation.chat, captureConference.onceLoaded, registerProxy(windowCreationService, creation))
+  registerChatHub(creation.chat, registerProxy(windowCreationService, creation))
   registerProxy(appService, new AppService(screens))
   rootLogger.namespace('system-stats').errorIfFails('Failed to report what machine this is', logMachineReport)
   registerProxy(systemPreferencesService, new SystemPreferencesService())

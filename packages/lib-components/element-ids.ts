@@ -92,6 +92,11 @@ export const USER_SETTINGS_WATERMARK_CHECKBOX_ID = 'user-settings-watermark-chec
 export const USER_SETTINGS_REMOTE_CONTROL_CHECKBOX_ID = 'user-settings-remote-control-checkbox'
 export const USER_SETTINGS_REMOTE_CONTROL_RECEIVED_CHECKBOX_ID = 'user-settings-remote-control-received-checkbox'
 export const USER_SETTINGS_SHARING_WINDOW_ALWAYS_ON_TOP_ID = 'user-settings-sharing-window-always-on-top'
+// No element carries the next four.
+export const USER_SETTINGS_MOVE_ORVELLE_ON_SHARE_ID = 'user-settings-move-orvelle-on-share'
+export const THEME_USE_SYSTEM_SETTING_RADIO_BUTTON_ID = 'theme-radio-button-use-system-setting'
+export const THEME_USE_LIGHT_RADIO_BUTTON_ID = 'theme-radio-button-use-light-theme'
+export const THEME_USE_DARK_RADIO_BUTTON_ID = 'theme-radio-button-use-dark-theme'
 export const ENABLE_SHORTCUTS_ID = 'enable-shortcuts'
 export const INTEGRATIONS_GENERATE_TOKEN_BUTTON_ID = 'integrations-generate-token-button'
 export const INTEGRATIONS_TOKEN_NAME_INPUT_ID = 'integrations-token-name-input'

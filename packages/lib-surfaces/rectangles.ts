@@ -14,6 +14,11 @@ export function toRect({ x, y, w, h }: Pick<WindowData, 'x' | 'y' | 'w' | 'h'>):
   return { x, y, width: w, height: h }
 }
 
+export function isRect(value: unknown): value is Bounds {
+  const sides = Object(value) as Partial<Bounds>
+  return [sides.x, sides.y, sides.width, sides.height].every((side) => typeof side === 'number')
+}
+
 /** The part of the desktop that the members see as this window. */
 export function pictureOf(window: WindowData): Bounds {
   return window.picture ?? toRect(window)

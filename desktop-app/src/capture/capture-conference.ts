@@ -16,22 +16,21 @@ type CaptureRoom = ReturnType<typeof createCaptureRoom>
 export class CaptureConference {
   #loading?: Promise<CaptureRoom>
   #loaded?: CaptureRoom
-  /** The operations of the conference, each of which waits until it is loaded. */
-  readonly onceLoaded = new Proxy({} as Omit<JitsiBackend, 'inConference'>, {
-    has: (_empty, name) => name !== 'inConference',
-    get:
-      (_empty, name: keyof JitsiBackend) =>
-      async (...args: unknown[]) => {
-        const { parts } = await this.#load()
-        const owner = parts.find((part) => name in part) as JitsiBackend
-        return Reflect.apply(owner[name], owner, args)
-      },
-  })
 
   serve(): void {
+    const onceLoaded = new Proxy({} as Omit<JitsiBackend, 'inConference'>, {
+      has: (_empty, name) => name !== 'inConference',
+      get:
+        (_empty, name: keyof JitsiBackend) =>
+        async (...args: unknown[]) => {
+          const { parts } = await this.#load()
+          const owner = parts.find((part) => name in part) as JitsiBackend
+          return Reflect.apply(owner[name], owner, args)
+        },
+    })
     // A quit calls this, and must not trigger the load.
     const inConference = async () => (await this.#loaded?.room.inConference()) ?? false
-    registerProxy(jitsiBackend, this.onceLoaded, { inConference })
+    registerProxy(jitsiBackend, onceLoaded, { inConference })
   }
 
   /** Preloads the conference for the first session, after the Main Menu's initial requests have been served. */

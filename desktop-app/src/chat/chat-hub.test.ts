@@ -22,14 +22,7 @@ function setUp() {
     isInSession: true,
   }
   const unregisterCreation = vi.fn()
-  const conference = {
-    sendChatMessageEdit: vi.fn(async () => true),
-    sendChatMessageDelete: vi.fn(async () => false),
-    sendFileTransferMetadata: vi.fn(),
-    sendFileTransferData: vi.fn(async () => {}),
-    sendFileTransferComplete: vi.fn().mockRejectedValue(new Error('No conference available')),
-  }
-  const unregister = registerChatHub(chat as unknown as ChatWindow, conference, unregisterCreation)
+  const unregister = registerChatHub(chat as unknown as ChatWindow, unregisterCreation)
   onTestFinished(unregister)
   return { page, batches, chat, unregister, unregisterCreation }
 }
@@ -77,18 +70,15 @@ test('an injected message needs a page that listens', () => {
 test('a malformed request is answered with its error', () => {
   const { batches } = setUp()
   batches.isSubscribed.mockReturnValue(true)
-  expect(ask('inject-chat-message')).toEqual({ success: false, error: expect.stringMatching(/./) })
+  const failure = { success: false, error: expect.stringMatching(/./) }
+  expect(ask('inject-chat-message')).toEqual(failure)
+  expect(ask('send-file-transfer-batch')).toEqual({ ...failure, processedCount: 0 })
 })
 
-test("what the conference refuses isn't sent, nor a file after the session, and an unregistered hub takes nothing", async () => {
-  const { chat, unregister, unregisterCreation } = setUp()
-  const send = (channel: string) => ask(channel, {})
-  expect(await send('edit-chat-message')).toBe(true)
-  expect(await send('delete-chat-message')).toBe(false)
-  expect(await send('send-file-transfer-data')).toBe(true)
-  expect(await send('send-file-transfer-complete')).toBe(false)
-  chat.isInSession = false
-  expect(await send('send-file-transfer-data')).toBe(false)
+test('without a background process nothing counts as sent, and after unregistering nothing is handled', async () => {
+  const { unregister, unregisterCreation } = setUp()
+  const answers = ['send-file-transfer-data', 'edit-chat-message'].map((channel) => ask(channel, {}))
+  expect(await Promise.all(answers)).toEqual([false, false])
   unregister()
   expect(unregisterCreation).toHaveBeenCalled()
   expect([ipcMain.handlerOf('edit-chat-message'), ipcMain.listenerCount('chat-page-subscribed')]).toEqual([

@@ -3,10 +3,11 @@ import { messageOf } from '@orvelle/lib-base/is-error.ts'
 import { Scope, type End } from '@orvelle/lib-base/scope.ts'
 import type { HubMessages, HubRequests, PageMessages } from '@orvelle/lib-ipc/contracts/chat-channels.ts'
 import type { PageMessage } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
-import type { JitsiBackend } from '@orvelle/lib-ipc/contracts/jitsi-backend.ts'
+import { type JitsiFacade, jitsiFacadeClient } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ChatSessionStats, InjectionRequest, InjectionResult } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { injectedChatMessage } from '@orvelle/lib-ipc/helpers/injected-chat-message.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { Client } from '@orvelle/lib-ipc/rpc/create-proxy.ts'
 import { BrowserWindow, ipcMain, nativeImage, type WebContents } from '@orvelle/shell/electron.ts'
 import { registeredPage } from '../windows/registered-page.ts'
 import type { ChatWindow } from './chat-window.ts'
@@ -21,23 +22,18 @@ type RequestHandlers = {
 }
 type MessageHandlers = { [Channel in keyof HubMessages]: (...args: HubMessages[Channel]) => unknown }
 
-/** The part of the capture conference that takes what the chat window sends. */
-type ChatConference = Pick<
-  JitsiBackend,
-  'sendChatMessageEdit' | 'sendChatMessageDelete' | Extract<keyof JitsiBackend, `sendFileTransfer${string}`>
->
-
 /**
- * Joins the chat window to the conference, the session window and the background process. Returns the function that
- * unregisters it, and with it the service that creates its window.
+ * Joins the chat window to the session window and the background process. Returns the function that unregisters it, and
+ * with it the service that creates its window.
  */
-export function registerChatHub(chat: ChatWindow, conference: ChatConference, unregisterCreation: End): End {
+export function registerChatHub(chat: ChatWindow, unregisterCreation: End): End {
   let currentSessionId: string | undefined
   /** The page of the last session that began. */
   let sessionPage: WebContents | undefined
 
   const pages: Record<keyof PageMessages, () => WebContents | undefined> = {
     session: () => registeredPage('gallery'),
+    background: () => registeredPage('main'),
     chat: () => chat.browserWindow?.webContents,
   }
 
@@ -48,7 +44,8 @@ export function registerChatHub(chat: ChatWindow, conference: ChatConference, un
     ...args: PageMessage<Page, Channel>
   ): boolean {
     const page = pages[name]()
-    page?.send(channel, ...args)
+    if (page) page.send(channel, ...args)
+    else if (name === 'background') logger.error('Background renderer not found', { channel })
     return page !== undefined
   }
 
@@ -59,21 +56,21 @@ export function registerChatHub(chat: ChatWindow, conference: ChatConference, un
     tell('chat', 'request-chat-session-stats')
   }
 
-  /** Scripts may send anything, and get each failure as an answer. */
   function inject(request: InjectionRequest): InjectionResult {
     const page = pages.chat()
     if (!page) return { success: false, error: 'No chat window found. Please open the chat window first.' }
     if (!chat.batches.isSubscribed(page)) {
       return { success: false, error: 'Chat window is still loading. Please try again.' }
     }
-    try {
-      const message = injectedChatMessage(request)
-      tell('chat', 'chat-message-injected', message)
-      return { success: true, messageId: message.id }
-    } catch (error) {
-      logger.error('Error injecting message', { error: String(error) })
-      return { success: false, error: messageOf(error) }
-    }
+    const message = injectedChatMessage(request)
+    tell('chat', 'chat-message-injected', message)
+    return { success: true, messageId: message.id }
+  }
+
+  function relay({ chunks }: Parameters<HubRequests['send-file-transfer-batch']>[0]) {
+    if (!pages.session()) return { success: false, error: 'No gallery window found' }
+    for (const chunk of chunks) tell('session', 'file-transfer-message', chunk)
+    return { success: true, processedCount: chunks.length }
   }
 
   const requests: RequestHandlers = {
@@ -97,16 +94,19 @@ export function registerChatHub(chat: ChatWindow, conference: ChatConference, un
       chat.batches.add(record)
       return true
     },
-    'inject-chat-message': inject,
+    'inject-chat-message': (request) => orFailure('Error injecting message', () => inject(request)),
     'send-chat-message': (message, messageId) => tell('session', 'sendChatMessage', { message, messageId }),
-    'edit-chat-message': (edit) => isTaken(conference.sendChatMessageEdit(edit)),
-    'delete-chat-message': (messageId) => isTaken(conference.sendChatMessageDelete(messageId)),
-    'send-file-transfer-metadata': ({ to, metadata }) => isTaken(conference.sendFileTransferMetadata(to, metadata)),
+    'edit-chat-message': (edit) => sendChange((conferences) => conferences.sendChatMessageEdit(edit)),
+    'delete-chat-message': (messageId) => sendChange((conferences) => conferences.sendChatMessageDelete(messageId)),
+    'send-file-transfer-metadata': (request) => tell('background', 'webrtc-file-transfer-metadata', request),
     // The leave fails a running transfer, whose chunks would otherwise go on into the next room.
-    'send-file-transfer-data': ({ to, data, metadata }) =>
-      chat.isInSession && isTaken(conference.sendFileTransferData(to, data, metadata)),
-    'send-file-transfer-complete': ({ to, transferId, success }) =>
-      isTaken(conference.sendFileTransferComplete(to, transferId, success)),
+    'send-file-transfer-data': (request) =>
+      chat.isInSession && tell('background', 'webrtc-file-transfer-data', request),
+    'send-file-transfer-complete': (request) => tell('background', 'webrtc-file-transfer-complete', request),
+    'send-file-transfer-batch': (batch) => ({
+      processedCount: 0,
+      ...orFailure('Batch processing failed', () => relay(batch)),
+    }),
   }
 
   const messages: MessageHandlers = {
@@ -165,13 +165,20 @@ function listen(requests: RequestHandlers, messages: MessageHandlers): End {
   return () => scope.end()
 }
 
-/** Returns whether the conference has taken it. Of a file's part, only a failure tells. */
-async function isTaken(sending: Promise<boolean | void>): Promise<boolean> {
-  const answer = await logger.warnIfFails(
-    'The conference has not taken what the chat sends',
-    sending.then((isSent) => isSent ?? true),
-  )
-  return answer ?? false
+/** Scripts may send anything, and get each failure as an answer. */
+function orFailure<Answer>(message: string, answer: () => Answer): Answer | { success: false; error: string } {
+  try {
+    return answer()
+  } catch (error) {
+    logger.error(message, { error: String(error) })
+    return { success: false, error: messageOf(error) }
+  }
+}
+
+/** Returns whether the conference has taken the change. */
+async function sendChange(send: (conferences: Client<JitsiFacade>) => Promise<boolean>): Promise<boolean> {
+  const isSent = await logger.errorIfFails('Failed to send a change to the chat', () => send(jitsiFacadeClient()))
+  return isSent ?? false
 }
 
 function logSessionStats({ todayAttachmentsSizeBytes, ...stats }: ChatSessionStats): void {

@@ -9,10 +9,9 @@ import type {
   RoutedChatRecord,
 } from './types/chat.ts'
 
-// The chat page hands changes and files to the hub, which passes them to the capture conference in the same process. A new
-// text gets there by the session API. At the other members' end, the background process hands everything to the hub
-// ("route-chat-message-to-window"), which collects it for the page.
-// No page of this version sends "chat-message-edited" and "chat-message-deleted", by which the hub also takes a change.
+// A change of a message goes from the chat page to the hub as a request ("edit-chat-message") and on to the conference.
+// At the other members' end it comes with the texts of a batch. No page of this version sends "chat-message-edited" and
+// "chat-message-deleted", by which the hub and the chat page also take one.
 
 // An empty `to` means every member.
 type MetadataToSend = { to: string; metadata: FileTransferMetadata }
@@ -34,8 +33,8 @@ export type HubMessages = {
 }
 
 /**
- * Requests to the hub. An edit, a deletion and the parts of a file return whether the conference has taken them; what else
- * is only passed on returns whether the receiver was there.
+ * Requests to the hub. An edit and a deletion return whether the conference has taken them; what else is only passed on
+ * returns whether the receiver was there.
  */
 export interface HubRequests {
   'hide-chat-window'(): void
@@ -53,6 +52,11 @@ export interface HubRequests {
   'send-file-transfer-metadata'(request: MetadataToSend): boolean
   'send-file-transfer-data'(request: ChunkToSend): boolean
   'send-file-transfer-complete'(request: CompletionToSend): boolean
+  'send-file-transfer-batch'(batch: { transferId: string; batchIndex: number; chunks: unknown[] }): {
+    success: boolean
+    processedCount: number
+    error?: string
+  }
 }
 
 /** One-way messages from the hub, by the page that receives them. */
@@ -64,6 +68,7 @@ export type PageMessages = {
     'chat-window-shown': []
     'chat-unread-count-updated': [count: number]
     sendChatMessage: [request: { message?: string; messageId?: string }]
+    'file-transfer-message': [chunk: unknown]
   }
   chat: {
     /** The page can outlive a session, and goes on with the next one in its room. */
@@ -75,5 +80,10 @@ export type PageMessages = {
     'request-chat-session-stats': []
     /** Comes after the page has subscribed, and with each change. */
     'chat-window-visibility': [isShown: boolean]
+  }
+  background: {
+    'webrtc-file-transfer-metadata': [request: MetadataToSend]
+    'webrtc-file-transfer-data': [request: ChunkToSend]
+    'webrtc-file-transfer-complete': [request: CompletionToSend]
   }
 }

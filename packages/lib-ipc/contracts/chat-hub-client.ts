@@ -8,8 +8,8 @@ export type PageMessage<Page extends keyof PageMessages, Channel extends keyof P
   unknown[]
 >
 
-/** One page's typed channels to the chat hub of the main process. A page without a name gets no messages. */
-export class ChatHubClient<Page extends keyof PageMessages = never> {
+/** One page's typed channels to the chat hub of the main process. */
+export class ChatHubClient<Page extends keyof PageMessages> {
   send<Channel extends keyof HubMessages>(channel: Channel, ...args: HubMessages[Channel]): void {
     pageChannel()!.send(channel, ...args)
   }

@@ -4,9 +4,13 @@ import { ORVELLE_VERSION, RELEASE_CHANNEL, TARGET_ARCH } from '../process/build-
 export const VERSION_LABEL = `${ORVELLE_VERSION}-${RELEASE_CHANNEL}-${TARGET_ARCH}`
 
 // Durations in milliseconds
+export const ONE_SECOND = 1000
+export const TWO_SECONDS = 2000
 export const ONE_MINUTE = 60_000
 /** Remote-control paste: the wait after writing the clipboard and after the keystrokes. */
 export const PASTE_CLIPBOARD_DELAY = 100
+/** The wait between pressing Control and pressing V. */
+export const PASTE_KEY_DELAY = 5
 export const SHARING_NOTIFICATION_TIMEOUT = 6000
 export const STARTUP_NETWORK_TIMEOUT = 10_000
 export const STARTUP_NETWORK_INTERVAL = 300

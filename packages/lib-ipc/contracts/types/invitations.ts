@@ -25,3 +25,7 @@ export interface MailRecord {
 }
 
 export const isOrvelleInviteMail = ({ template }: MailRecord): boolean => template.name === 'email_invite'
+
+/** Whether the mail invites a new user to the application rather than to a room. */
+export const isUserInviteMail = ({ template }: MailRecord): boolean =>
+  ['email_invite_new_user', 'email_invite_new_user_parameterized_download'].includes(template.name)

@@ -1,6 +1,7 @@
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { timedId } from '@orvelle/lib-base/text.ts'
-import type { ChatHubClient } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
+import type { PageMessages } from '@orvelle/lib-ipc/contracts/chat-channels.ts'
+import type { ChatHubClient, PageMessage } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { ChatMessage, RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
@@ -14,10 +15,10 @@ const memberLogger = logger.oncePerSecond()
 const maxWaitingCount = 3 * chunksOfLargestFile + 80
 const hubChannel = 'route-chat-message-to-window'
 
-type Hub = Pick<ChatHubClient, 'ask'>
-type Chat = Pick<JitsiFacade, 'sendChatMessage'>
+type Hub = Pick<ChatHubClient<'background'>, 'ask' | 'on'>
+type Chat = Pick<JitsiFacade, 'sendChatMessage' | Extract<keyof JitsiFacade, `sendFileTransfer${string}`>>
 
-/** Hands the user's texts to the capture conference, and the members' texts and files to the main process's chat hub. */
+/** Carries texts and files between the capture conference and the main process's chat hub. */
 export class ChatRelay {
   readonly #hub: Hub
   readonly #chat: Chat
@@ -28,6 +29,15 @@ export class ChatRelay {
   constructor(hub: Hub, chat: Chat) {
     this.#hub = hub
     this.#chat = chat
+    this.#forward('webrtc-file-transfer-metadata', 'process file transfer metadata', ({ to, metadata }) =>
+      chat.sendFileTransferMetadata(to, metadata),
+    )
+    this.#forward('webrtc-file-transfer-data', 'process file transfer data', ({ to, data, metadata }) =>
+      chat.sendFileTransferData(to, data, metadata),
+    )
+    this.#forward('webrtc-file-transfer-complete', 'process file transfer complete', ({ to, transferId, success }) =>
+      chat.sendFileTransferComplete(to, transferId, success),
+    )
   }
 
   async sendChatMessage(message: ChatMessage): Promise<boolean> {
@@ -60,6 +70,21 @@ export class ChatRelay {
         memberLogger.report('Error routing file transfer message', error, { messageType, fileId })
       })
       await new Promise((resolve) => setTimeout(resolve))
+    })
+  }
+
+  /** Sends on what the chat window has handed to the hub. */
+  #forward<Channel extends keyof PageMessages['background']>(
+    channel: Channel,
+    task: string,
+    send: (...args: PageMessage<'background', Channel>) => Promise<unknown>,
+  ): void {
+    this.#hub.on(channel, async (...args) => {
+      try {
+        await send(...args)
+      } catch (error) {
+        console.error(`[Gallery] Failed to ${task}:`, error)
+      }
     })
   }
 }

@@ -34,7 +34,7 @@ export interface LeaveDeps {
   terminals: Pick<LocalTerminals, 'closeAll'>
   comeBack: Pick<ComeBack, 'prepareContinuation' | 'afterLossOf'>
   cloud: Pick<FirebaseService, 'renewConnections'>
-  chat: Pick<ChatHubClient, 'send'>
+  chat: Pick<ChatHubClient<'background'>, 'send'>
   starter: Pick<SessionStarter, 'startNewSession'>
   shares: Pick<LocalShares, 'remoteControlEnabled'>
   sessionWindows: Pick<SessionWindows, 'isReturning'>

@@ -68,7 +68,7 @@ export function serveSession(surroundings: SessionSurroundings) {
   const sessions = new Sessions()
   const peers = new Peers<PeerParts>(conferences)
   const following = new Following(sessions, peers, events)
-  const chatHub = new ChatHubClient()
+  const chatHub = new ChatHubClient<'background'>()
   const chat = new ChatRelay(chatHub, conferences)
   const transcription = new Transcription({ events, conferences, shouldAutoStartTranscription })
   const signedInUid = () => auth.currentUser?.uid

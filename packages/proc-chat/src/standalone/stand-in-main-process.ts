@@ -13,6 +13,7 @@ const services: Record<string, (...args: never[]) => unknown> = {
   getJitsiMeetingUniqueId: () => 'standalone-session',
   getDeviceId: () => deviceId,
   getCurrentParticipants: () => ['you', 'mira'].map((participantId) => ({ participantId })),
+  isFileTransferAvailable: () => true,
   openExternal: (address: string) => void open(address, '_blank', 'noopener'),
   sendChatMessage({ id: messageId, text }: ChatMessage) {
     const sender = { participantId: 'you', currentUserId: 'you', nickname: 'You' }

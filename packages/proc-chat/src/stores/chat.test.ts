@@ -25,6 +25,7 @@ const { hub, session, conference } = vi.hoisted(() => ({
     getJitsiMeetingUniqueId: vi.fn(async (): Promise<string | null> => 'meeting'),
   },
   conference: {
+    isFileTransferAvailable: vi.fn(async () => true),
     getCurrentParticipants: vi.fn(async () => ['me', 'bob'].map((participantId) => ({ participantId }))),
   },
 }))
@@ -299,7 +300,7 @@ test('a file is chosen once, unless it was corrected, and each one that is too l
 test('each transfer ends by itself, and the ended ones leave the composer without a newly chosen file', async () => {
   await enter()
   const attachments = useAttachments()
-  hub.ask.mockResolvedValueOnce(false)
+  conference.isFileTransferAvailable.mockResolvedValueOnce(false)
   for (const name of ['lost', 'sent']) attachments.choose(file(name))
   await send('')
   attachments.choose(file('next'))

@@ -7,8 +7,9 @@ import { currentUser } from '../messages/message.ts'
 
 const { CHUNK_SIZE, CHUNK_INTERVAL_MS, MAX_FILE_SIZE, MAX_CONCURRENT_TRANSFERS } = FileTransferConstants
 
-/** The way to all other members. Each send returns whether the conference has taken it. */
+/** The way to all other members. Each send returns whether it was passed on. */
 export interface TransferBridge {
+  isAvailable(): Promise<boolean>
   sendChunk(data: Uint8Array, metadata: FileTransferChunk): Promise<boolean>
   sendCompletion(transferId: string, success: boolean): Promise<boolean>
 }
@@ -29,6 +30,7 @@ export class FileSender {
     }
     await this.#places.acquire()
     try {
+      await whenConnected(this.#bridge.isAvailable())
       await this.#send(file, messageId, onProgress)
     } finally {
       this.#places.release()
@@ -39,6 +41,8 @@ export class FileSender {
     const transferId = timedId('file', '_')
     try {
       await this.#sendChunks(file, { transferId, messageId }, onProgress)
+      // The relay doesn't report what the conference has dropped, so ask whether it is still connected.
+      await whenConnected(this.#bridge.isAvailable())
       await whenConnected(this.#bridge.sendCompletion(transferId, true))
     } catch (error) {
       await Promise.allSettled([this.#bridge.sendCompletion(transferId, false)])

@@ -11,6 +11,7 @@ const completion = (success: boolean) => ({ event: 'FILE_TRANSFER_COMPLETE', fil
 
 describe('sending', () => {
   const bridge = {
+    isAvailable: vi.fn(async () => true),
     sendChunk: vi.fn<TransferBridge['sendChunk']>(async () => true),
     sendCompletion: vi.fn<TransferBridge['sendCompletion']>(async () => true),
   }
@@ -30,10 +31,10 @@ describe('sending', () => {
     await expect(send(5_242_881)).rejects.toThrow('File too large (5.00 MB). Maximum file size is 5 MB.')
   })
 
-  test.each(['sendChunk', 'sendCompletion'] as const)('a false from %s fails it', async (name) => {
+  test.each(['isAvailable', 'sendChunk', 'sendCompletion'] as const)('a false from %s fails it', async (name) => {
     bridge[name].mockResolvedValueOnce(false)
     await expect(send(1)).rejects.toThrow('File transfer unavailable - not connected to conference bridge')
-    expect(bridge.sendCompletion.mock.lastCall?.[1]).toBe(false)
+    expect(bridge.sendCompletion.mock.lastCall?.[1]).toBe(name === 'isAvailable' ? undefined : false)
   })
 })
 
