@@ -597,7 +597,9 @@ test('what a member does in another window closes the menu that they have left o
   const shared = await openWindow(100, 100) // The user is in the one with the menu.
   const place = { x: 20, y: 30 }
   const openMenu = async () => {
+    const heardBefore = shared.heard.length
     await input.pressKey('bob', { window: shared.id, key: 'F10', modifiers: [] })
+    await expect.poll(() => shared.heard).toHaveLength(heardBefore + 1) // Its program opens the menu only then.
     const menu = await openWindow(100, 100, {
       isPopup: true,
       program: shared.program,
