@@ -169,6 +169,18 @@ test.for([
   await expect.poll(left, { timeout: 1000 }).toBe(900)
 })
 
+test('the pointer stays where a member has clicked until the program gets to it, also if the click comes all at once', async () => {
+  const input = await openInput()
+  user('mousemove', '700', '500')
+  const seen = Promise.withResolvers<Record<string, number>>()
+  const onClick = () => void sleep(30).then(async () => seen.resolve(await pointer()))
+  const { id } = await openWindow(100, 100, { onClick })
+  const target = { window: id, x: 50, y: 60 }
+  await Promise.all([input.pressButton('bob', target, 1), input.releaseButton('bob', target, 1)])
+  expect(await seen.promise).not.toMatchObject({ rootX: 700, rootY: 500 })
+  await expect.poll(pointer).toMatchObject({ rootX: 700, rootY: 500 })
+})
+
 test('a user who takes the mouse while a member points goes on from their own place, however fast they move it', async () => {
   const input = await openInput()
   const target = await openWindow(100, 100)
