@@ -14,7 +14,8 @@ import { usedSeconds } from './used-seconds.ts'
 import { openVncTerminal } from './vnc-terminal.ts'
 
 const sharpDb = 40
-const pageTurns = 5
+/** A screen is looked at every few milliseconds, so a few turns would tell the time too roughly. */
+const pageTurns = 15
 const scrolls = 3
 const scrollMs = 2000
 const restMs = 1500
@@ -23,8 +24,9 @@ const stillMs = 10_000
 const pollMs = 5
 
 /**
- * Bob reads a terminal of Ann's, in a direct call and over the bridge. The baselines are the same over TigerVNC, once from a
- * screen with a compositor like hers and once from one without, and the main processes while nothing changes.
+ * Bob reads a terminal of Ann's, in a direct call and over the bridge. The baselines are the same over TigerVNC during the
+ * call, once from a screen with a compositor like hers and once from one without, and the main processes while nothing
+ * changes.
  */
 export async function benchReading(): Promise<Figure[]> {
   // Bob's screen has room for all pixels of Ann's, and a pair window's frame.
@@ -34,8 +36,7 @@ export async function benchReading(): Promise<Figure[]> {
   }))
   return office.during(async () => {
     const [ann, bob] = members
-    const overVnc = await benchText((size) => showOverVnc(bob, size, true))
-    const overBareVnc = await benchText((size) => showOverVnc(bob, size, false))
+    const baselines: Figure[][] = []
     const figures: Figure[] = []
     for (const isBridged of [false, true]) {
       for (const { person } of members) {
@@ -43,9 +44,14 @@ export async function benchReading(): Promise<Figure[]> {
       }
       await Promise.all(members.map((member) => member.join(room)))
       await Promise.all([ann.meets(bob), bob.meets(ann)])
+      if (!isBridged) {
+        for (const hasCompositor of [true, false]) {
+          baselines.push(await benchText((size) => showOverVnc(bob, size, hasCompositor)))
+        }
+      }
       for (const { name, ...rest } of await benchCall(ann, bob)) {
         const beside = (vnc: Figure[]) => vnc.find((figure) => figure.name === name)?.value
-        const [baseline = rest.baseline, bareBaseline] = [overVnc, overBareVnc].map(beside)
+        const [baseline = rest.baseline, bareBaseline] = baselines.map(beside)
         const fullName = isBridged ? `${name}, bridge` : name
         figures.push({ ...rest, name: fullName, baseline })
         if (bareBaseline) figures.push({ ...rest, name: `${fullName}, VNC has no compositor`, baseline: bareBaseline })
