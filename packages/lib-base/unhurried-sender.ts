@@ -77,7 +77,8 @@ export class UnhurriedSender {
         this.#askedAt = performance.now()
       }
       const message = this.#waiting.shift()!
-      const bytes = Math.max(leastPartBytes, Math.floor(this.#allowedBytes / 4))
+      const fits = message.length <= this.#allowedBytes - this.#bytesOnTheWay
+      const bytes = fits ? message.length : Math.max(leastPartBytes, Math.floor(this.#allowedBytes / 4))
       const rest = message.subarray(bytes)
       if (rest.length > 0) this.#waiting.unshift(rest)
       this.#unsent.send(message.subarray(0, bytes), rest.length === 0)

@@ -1,8 +1,8 @@
 import type { Rectangle } from 'electron'
 import type { PixelPicture } from '../pictures/exact-picture.ts'
 
-/** Every fourth column is enough to tell lines of text apart. */
-const columnStep = 4
+/** Every seventh column is enough to tell lines of text apart, as it meets each letter elsewhere. */
+const columnStep = 7
 /** A pattern that repeats itself more often tells nothing. */
 const mostPlaces = 8
 
