@@ -59,6 +59,7 @@ async function benchRoom(office: Office, weaken: Weaken): Promise<Figure[]> {
   const again = await PairWindow.find(bob, 'Ann - Xterm')
   await again.chooseMode('Draw')
   const [all, lateMs] = await Promise.all([rates(viewers), drawLate(ann, bob, again)])
+  for (const viewer of viewers) viewer.leave()
   return [
     figure('room of ten: the last point of a stroke comes late by', lateMs, 'ms', aloneMs),
     figure('room of ten: sharp pictures for who gets the fewest', Math.min(...all), '1/s', alone!),
