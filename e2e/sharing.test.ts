@@ -144,7 +144,15 @@ test('toast, border, cursor and strokes appear where they belong and leave click
   await expect.poll(borderSeenByAnn).toBe(annsColour)
   const [bobsView, catsView] = await Promise.all([bob, cat].map((viewer) => PairWindow.find(viewer, 'Ann - Xev')))
   await bobsView!.chooseMode('Control')
-  const pointAndLook = async (look: () => Promise<number>) => (await bobsView!.moveTo(0.5, 0.5 + nudge() / 400), look())
+  // The cursor hides after a while, has its full colour only at rest, and ignores what a resting hand does.
+  let looks = 0
+  const pointAndLook = async (look: () => Promise<number>) => {
+    if (looks++ % 8 === 0) {
+      await bobsView!.moveTo(0.4, 0.5)
+      await bobsView!.moveTo(0.5, 0.5 + nudge() / 400)
+    }
+    return look()
+  }
   await expect.poll(() => pointAndLook(() => seenByAnn(307, 209)), { interval: 300 }).toBe(bobsColour)
   const [cursorX, cursorY] = await catsView!.pointAt(0.5, 0.5)
   await expect
