@@ -245,7 +245,8 @@ export class UsersPlace {
    */
   async #follow(): Promise<boolean> {
     const { focused, isWithMember } = await this.#findFocus()
-    if (focused !== undefined && isWithMember) this.#borrow(focused) // It can be a dialog.
+    const isUsers = focused === this.window || this.#clicked !== undefined
+    if (focused !== undefined && isWithMember && !isUsers) this.#borrow(focused) // It can be a dialog.
     const place = focused !== undefined && isWithMember ? await this.#findOvertaken(focused) : focused
     if (place === undefined || place === this.#windows[0]) return false
     const isFromPanel = performance.now() - this.#panelClickedAt < panelMs
