@@ -893,6 +893,17 @@ test('after the user has typed, a member goes on in the dialog in which they wer
   expect(shared.heard).toEqual(['key'])
 })
 
+test("a click that has waited for a dialog which is closed by then doesn't take the user's keyboard", async () => {
+  const input = await openInput()
+  const dialog = await openWindow(100, 100)
+  await openWindow(800, 100)
+  await typeLetter()
+  const click = input.pressButton('bob', { window: dialog.id, x: 20, y: 30 }, 1)
+  dialog.program.client.UnmapWindow(dialog.id)
+  await click
+  expect(input.isBeforeUser).toBe(false)
+})
+
 test('a program that takes a moment over a click or key does in order what has waited for the user', async () => {
   const input = await openInput()
   const [enter, controlKey, end] = [36, 37, 115]
