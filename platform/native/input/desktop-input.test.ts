@@ -172,7 +172,7 @@ test.for([
   await expect.poll(left, { timeout: 1000 }).toBe(900)
 })
 
-test('the pointer stays where a member has clicked until the program gets to it, also if the click comes all at once', async () => {
+test('the pointer stays where a member has clicked until the program gets to it, and for a second click', async () => {
   const input = await openInput()
   user('mousemove', '700', '500')
   const seen = Promise.withResolvers<Record<string, number>>()
@@ -180,6 +180,7 @@ test('the pointer stays where a member has clicked until the program gets to it,
   const { id } = await openWindow(100, 100, { onClick })
   const target = { window: id, x: 50, y: 60 }
   await Promise.all([input.pressButton('bob', target, 1), input.releaseButton('bob', target, 1)])
+  expect(await pointer()).toMatchObject({ rootX: 151 })
   expect(await seen.promise).not.toMatchObject({ rootX: 700, rootY: 500 })
   await expect.poll(pointer).toMatchObject({ rootX: 700, rootY: 500 })
 })
