@@ -9,7 +9,7 @@ const lastRealButton = 3
 const watched = ['RawKeyPress', 'RawKeyRelease', 'RawButtonPress', 'RawButtonRelease']
 
 /** What the user does on their own keyboards and mice. Programs that type in the user's place count as the user. */
-export class UserDevices extends EventEmitter<{ typed: []; clicked: []; moved: [] }> {
+export class UserDevices extends EventEmitter<{ typed: []; clicked: []; scrolled: []; moved: [] }> {
   readonly #x: XDisplay
   readonly #buttons = new Set<number>()
   #actedAt = -Infinity
@@ -75,7 +75,10 @@ export class UserDevices extends EventEmitter<{ typed: []; clicked: []; moved: [
     this.noteTime(time)
     if (name === 'XIRawMotion') return void this.emit('moved')
     const isButton = name.startsWith('XIRawButton')
-    if (isButton && detail > lastRealButton) return void (this.#scrolledAt = performance.now())
+    if (isButton && detail > lastRealButton) {
+      this.#scrolledAt = performance.now()
+      return void this.emit('scrolled')
+    }
     this.noteAct()
     if (name === 'XIRawButtonRelease') return void this.#buttons.delete(detail)
     if (isButton) this.#buttons.add(detail)
