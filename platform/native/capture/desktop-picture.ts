@@ -65,6 +65,7 @@ export class DesktopPicture {
 
   /** Returns the current state. Its pixels are valid until the next call. */
   async take(): Promise<PixelPicture> {
+    const request = this.#request
     if (!this.#isArranged) {
       await this.#arrange().catch((error: unknown) => {
         this.#isArranged = false // The next change tries again.
@@ -72,6 +73,7 @@ export class DesktopPicture {
       })
     }
     const picture = this.#cast?.take() ?? (await this.#draw())
+    if (this.#request !== request) return this.take() // It may show what the user has just stopped sharing.
     // This clock also goes on when a capture ends and another one begins. The machine's would outgrow 32 bits.
     this.#takenAt = Math.max(this.#takenAt + 1, Math.floor(100 * process.uptime()))
     return { ...picture, takenAt: this.#takenAt }
