@@ -1,31 +1,36 @@
 import { once } from 'node:events'
+import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocketServer } from 'ws'
 import { PictureRelay } from './picture-relay.ts'
 
-test('the way over the server comes back after an outage that outlasts the first attempt', async () => {
+test('the way over the server is tried again after any outage, but not where the server knows no such way', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const open = async (port = 0) => {
-    const server = new WebSocketServer({ port })
-    await once(server, 'listening')
-    return server
-  }
-  const server = await open()
-  const { port } = server.address() as AddressInfo
+  const http = createServer().listen(0)
+  onTestFinished(() => void http.close())
+  await once(http, 'listening')
   const relay = new PictureRelay(() => [])
   onTestFinished(() => relay.end())
-  relay.connect(`ws://localhost:${port}/channel`)
-  await once(server, 'connection')
-  server.close()
-  for (const client of server.clients) client.terminate()
-  await expect.poll(() => vi.getTimerCount()).toBe(1)
-  vi.advanceTimersToNextTimer()
-  await expect.poll(() => vi.getTimerCount()).toBe(1)
+  const willTryAgain = () => expect.poll(() => vi.getTimerCount()).toBe(1)
+  const answerWith = async (status: number) => {
+    const [, response] = (await once(http, 'request')) as [unknown, ServerResponse]
+    response.writeHead(status).end()
+    await once(response.req.socket, 'close')
+  }
 
-  const reopened = await open(port)
-  onTestFinished(() => reopened.close())
+  relay.connect(`ws://localhost:${(http.address() as AddressInfo).port}/channel`)
+  await answerWith(502)
+  await willTryAgain()
+  const server = new WebSocketServer({ server: http })
   vi.advanceTimersToNextTimer()
-  await once(reopened, 'connection')
+  const [connection] = await once(server, 'connection')
+  http.removeAllListeners('upgrade')
+  connection.terminate()
+  await willTryAgain()
+  vi.advanceTimersToNextTimer()
+  await answerWith(404)
+  await new Promise(setImmediate)
+  expect(vi.getTimerCount()).toBe(0)
 })

@@ -43,31 +43,38 @@ export class PictureRelay {
     return [...new Set([...this.#others(), ...this.#viewers.keys()])]
   }
 
-  /**
-   * `channelAddress` is that of the member's message channel. A server that doesn't know the way refuses the connection.
-   * One that has accepted it before is only out of reach for a while.
-   */
-  connect(channelAddress: string, isKnown = false): void {
+  /** `channelAddress` is that of the member's message channel. A server that doesn't know the way refuses the connection. */
+  connect(channelAddress: string): void {
     this.#disconnect()
     const address = new URL(channelAddress)
     address.pathname += '/pictures'
     const socket = new WebSocket(address, { perMessageDeflate: false })
     this.#socket = socket
     this.#sender = new UnhurriedSender(socket)
+    let status = 0
+    socket.on('unexpected-response', (_request, { statusCode }) => {
+      status = statusCode!
+      socket.terminate()
+    })
     socket.on('open', () => {
-      isKnown = true
       this.#timer = setInterval(() => socket.ping(), pingMs)
       for (const sharer of this.#watched.keys()) this.#ask(sharer)
     })
     socket.on('close', () => {
-      if (this.#socket !== socket || !isKnown) return
+      // While a server starts, the proxy before it answers with a higher number.
+      const isUnknown = status >= 400 && status < 500
+      if (this.#socket !== socket || isUnknown) return
       clearInterval(this.#timer)
-      this.#timer = setTimeout(() => this.connect(channelAddress, isKnown), reconnectMs)
+      this.#timer = setTimeout(() => this.connect(channelAddress), reconnectMs)
     })
     socket.on('message', (message: Buffer) => this.#receive(message))
     socket.on('error', ({ message }) => {
       if (this.#socket !== socket) return // We have left before it was open.
-      logNative('WARN', 'webrtc', `Shared windows come as video only: ${message}`)
+      logNative(
+        'WARN',
+        'webrtc',
+        `Shared windows come as video only: ${status ? `the server answers ${status}` : message}`,
+      )
     })
   }
 
