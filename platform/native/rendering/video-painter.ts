@@ -18,7 +18,7 @@ export interface PaintAnswer {
   takenAt?: number | undefined
 }
 
-/** Members send no more than this before they hear that we show one. */
+/** An honest member sends no more than this before it hears that we show one, unless this machine was asleep. */
 const maxExactPictures = 8
 
 interface PaintEvents {
@@ -62,9 +62,10 @@ export class VideoPainter {
 
   /** Draws a picture that the member has sent without loss. Frames of it or of older ones are no longer drawn. */
   paintExactly(picture: ArrayBuffer): void {
-    if (this.#exactPictures === maxExactPictures) return
+    // An empty one takes its place, or the next would be put together with the wrong one.
+    const kept = this.#exactPictures < maxExactPictures ? picture : new ArrayBuffer(0)
     this.#exactPictures++
-    this.#worker.post({ name: 'paint exactly', picture }, picture)
+    this.#worker.post({ name: 'paint exactly', picture: kept }, kept)
   }
 
   /** Resolves when the worker has released its X resources. */
