@@ -174,6 +174,7 @@ export class CapturedWindow {
     const geometry = await ask((answer) => client.GetGeometry(pixmap, answer)).catch(() => undefined)
     if (!geometry || repaint !== this.#repaint) {
       client.FreePixmap(pixmap)
+      client.ReleaseID(pixmap)
       return false
     }
     this.#freePicture()
@@ -187,6 +188,7 @@ export class CapturedWindow {
     if (!this.#pixmap) return
     this.#display.render.FreePicture(this.#picture)
     this.#display.x.client.FreePixmap(this.#pixmap)
+    this.#display.x.client.ReleaseID(this.#pixmap)
   }
 }
 

@@ -24,4 +24,5 @@ export function stretchPicture(display: PictureDisplay, picture: number, from: S
   stretchPicture(display, halved, half, target, to)
   render.FreePicture(halved)
   x.client.FreePixmap(pixmap)
+  for (const id of [pixmap, halved]) x.client.ReleaseID(id)
 }
