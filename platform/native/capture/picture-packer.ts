@@ -74,14 +74,16 @@ function around(one: Rectangle, other: Rectangle): Rectangle {
 }
 
 /** For each row whether it must be replaced once the area has scrolled. */
-function replacedIn(area: Rectangle, by: number, former: Pixels, { width, height, pixels }: Pixels): boolean[] {
-  const bytesAt = (pixels: Uint32Array, row: number) =>
-    bytesOfRows({ width: area.width, pixels: pixels.subarray(row * width + area.x) }, 0, 1)
+function replacedIn(area: Rectangle, by: number, former: Pixels, picture: Pixels): boolean[] {
+  const { width, height } = picture
+  const [before, now] = [bytesOfRows(former, 0, height), bytesOfRows(picture, 0, height)]
+  const startOf = (row: number) => 4 * (row * width + area.x)
+  const isSame = (row: number) => {
+    const [from, to] = [startOf(row + by), startOf(row)]
+    return now.compare(before, from, from + 4 * area.width, to, to + 4 * area.width) === 0
+  }
   const isInside = (row: number) => row >= area.y && row < area.y + area.height
-  return Array.from(
-    { length: height },
-    (_, row) => isInside(row) && !(isInside(row + by) && bytesAt(pixels, row).equals(bytesAt(former.pixels, row + by))),
-  )
+  return Array.from({ length: height }, (_, row) => isInside(row) && !(isInside(row + by) && isSame(row)))
 }
 
 const countRows = (isReplaced: boolean[]): number => isReplaced.filter(Boolean).length
