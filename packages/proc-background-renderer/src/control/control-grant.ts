@@ -18,20 +18,27 @@ export function mayControl(grant: ControlGrant, wid: number): boolean {
   return allowsControl(grant) && Boolean(filteredWindows.sharedDisplay ?? controllableWindow(filteredWindows, wid))
 }
 
-/** Calls back whenever a window or display that members could control is no longer open to them. */
-export function whenControlWithdrawn(scope: Scope, grant: ControlGrant, callback: () => void): void {
+/** Something that members can control: the id of a window, or else the shared display. */
+export type Surface = NonNullable<FilteredWindows['sharedDisplay']> | number
+
+/** Calls back whenever surfaces are no longer open to the members, and tells whether any others are left. */
+export function whenControlWithdrawn(
+  scope: Scope,
+  grant: ControlGrant,
+  callback: (withdrawn: readonly Surface[], areOthersLeft: boolean) => void,
+): void {
   const granted = () => (allowsControl(grant) ? surfacesOf(grant.filteredWindows) : [])
   let before = granted()
   const compare = () => {
     const now = granted()
-    const isWithdrawn = before.some((surface) => !now.includes(surface))
+    const withdrawn = before.filter((surface) => !now.includes(surface))
     before = now
-    if (isWithdrawn) callback()
+    if (withdrawn.length > 0) callback(withdrawn, now.length > 0)
   }
   scope.on(grant, 'shared-windows', compare)
   scope.on(grant, 'remote-control-changed', compare)
 }
 
-function surfacesOf({ sharedDisplay, sharedWindows }: FilteredWindows): unknown[] {
+function surfacesOf({ sharedDisplay, sharedWindows }: FilteredWindows): Surface[] {
   return sharedDisplay ? [sharedDisplay] : sharedWindows.filter(isWithinReach).map(({ id }) => id)
 }

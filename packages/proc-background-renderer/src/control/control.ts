@@ -26,8 +26,9 @@ export class Control {
 
   async startSession(scope: Scope, uid: string): Promise<void> {
     const { injection } = this.#services
-    // Input that was allowed when it came may still be waiting its turn.
-    whenControlWithdrawn(scope, this.#grant, () => inject(injection.cleanup()))
+    whenControlWithdrawn(scope, this.#grant, (_withdrawn, areOthersLeft) => {
+      if (!areOthersLeft) inject(injection.cleanup())
+    })
     scope.add(() => inject(injection.leaveOrvelle()))
     await injection.setUseRemoteControlV2(await this.#configuration.getUseRemoteControlV2(uid))
   }
