@@ -63,7 +63,7 @@ export class Pointer {
   #pressedSince = -Infinity
   #userPosition?: Point
   #userMovedAt = -Infinity
-  /** The user's last click. */
+  /** The user's last click, unless they have typed since. */
   #clicked?: { place?: Point; at: number }
   /** Whether a button was down at the last look. */
   #isPressed = false
@@ -81,6 +81,7 @@ export class Pointer {
     this.#onFree = onFree
     user.on('moved', () => void this.observe())
     user.on('clicked', () => void this.#noteClick())
+    user.on('typed', () => (this.#clicked = undefined))
     user.on('scrolled', () => void this.#goBackFrom(this.#expected))
   }
 
