@@ -38,8 +38,8 @@ const rightButton = 3
  * pointer is by the time that it gets to the click.
  */
 const lingerMs = 1500
-/** From the press on, they stay there this long: Java takes two clicks for single ones if the pointer has left in between. */
-const doubleClickMs = 500
+/** From the press on, they stay this long in a Java program: it takes two clicks for single ones if they leave in between. */
+const doubleClickMs = 400
 /** As a rule the menu has opened after this time. */
 const menuDueMs = 500
 
@@ -178,9 +178,9 @@ export class Pointer {
     if (button === rightButton) this.#menuWantedAt = performance.now()
   }
 
-  /** A member's own release. */
-  async release(button: number): Promise<void> {
-    await this.#letGo(button, this.#stayMs(button))
+  /** A member's own release, and whether it is in a Java program. */
+  async release(button: number, isInJava = false): Promise<void> {
+    await this.#letGo(button, button === rightButton ? lingerMs : isInJava ? this.#secondClickMs : 0)
   }
 
   /** Returns whether a member held a button, or has just released one. */
@@ -224,9 +224,8 @@ export class Pointer {
     return this.#held.size > 0 || this.#isThawing
   }
 
-  /** How long the pointer stays where a member lets go of the button, unless the user may click or scroll next without a move. */
-  #stayMs(button: number): number {
-    if (button === rightButton) return lingerMs
+  /** How long a member's second click may still come, unless the user may click or scroll next without a move. */
+  get #secondClickMs(): number {
     const isUserBusy = Math.max(this.#user.busyMs, this.#user.scrollingMs, this.clickingMs) > 0
     return isUserBusy ? 0 : Math.max(0, this.#pressedSince + doubleClickMs - performance.now())
   }
