@@ -697,6 +697,7 @@ test("a member's menu, Shift+Insert and middle click come only when they paste n
   await shared.hasFocus() // The X server has the property by the time of this reply.
   await input.pressKey('bob', { window: shared.id, key: 'y', modifiers: ['Control'] })
   expect(asked).toBe(6)
+  await expect.poll(() => shared.heard.filter((press) => press === 'key + Control')).toHaveLength(2)
 
   const menu = await openWindow(100, 100, { isPopup: true, program: shared.program })
   await menu.grabKeyboard()
