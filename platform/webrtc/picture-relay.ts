@@ -70,11 +70,8 @@ export class PictureRelay {
     socket.on('message', (message: Buffer) => this.#receive(message))
     socket.on('error', ({ message }) => {
       if (this.#socket !== socket) return // We have left before it was open.
-      logNative(
-        'WARN',
-        'webrtc',
-        `Shared windows come as video only: ${status ? `the server answers ${status}` : message}`,
-      )
+      const reason = status ? `the server answers ${status}` : message
+      logNative('WARN', 'webrtc', `Shared windows come as video only: ${reason}`)
     })
   }
 

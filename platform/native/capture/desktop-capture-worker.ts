@@ -72,7 +72,7 @@ while (!isEnding) {
       continue
     }
   }
-  if (!picture || isEnding) continue // Who stops sharing while a picture is taken doesn't want it sent.
+  if (!picture || isEnding) continue // Whoever ends the capture while a picture is taken doesn't want it sent.
   const now = performance.now()
   const packed = exactDelivery.pack(picture, now >= sentAt + maxRepeatIntervalMs)
   for (const answer of packed) port.postMessage(answer satisfies CaptureAnswer, [answer.packed.buffer])

@@ -38,7 +38,7 @@ const rightButton = 3
  * pointer is by the time that it gets to the click.
  */
 const lingerMs = 1500
-/** From the press on, they stay this long in a Java program: it takes two clicks for single ones if they leave in between. */
+/** In a Java program, the pointer stays this long from a press on: if it leaves, the next click makes no double click. */
 const doubleClickMs = 400
 /** As a rule the menu has opened after this time. */
 const menuDueMs = 500

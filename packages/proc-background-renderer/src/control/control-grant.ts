@@ -19,13 +19,13 @@ export function mayControl(grant: ControlGrant, wid: number): boolean {
 }
 
 /** Something that members can control: the id of a window, or else the shared display. */
-export type Surface = NonNullable<FilteredWindows['sharedDisplay']> | number
+export type Controllable = NonNullable<FilteredWindows['sharedDisplay']> | number
 
-/** Calls back whenever surfaces are no longer open to the members, and tells whether any others are left. */
+/** Calls back whenever windows or a display are no longer open to the members, and tells whether any others are left. */
 export function whenControlWithdrawn(
   scope: Scope,
   grant: ControlGrant,
-  callback: (withdrawn: readonly Surface[], areOthersLeft: boolean) => void,
+  callback: (withdrawn: readonly Controllable[], areOthersLeft: boolean) => void,
 ): void {
   const granted = () => (allowsControl(grant) ? surfacesOf(grant.filteredWindows) : [])
   let before = granted()
@@ -39,6 +39,6 @@ export function whenControlWithdrawn(
   scope.on(grant, 'remote-control-changed', compare)
 }
 
-function surfacesOf({ sharedDisplay, sharedWindows }: FilteredWindows): Surface[] {
+function surfacesOf({ sharedDisplay, sharedWindows }: FilteredWindows): Controllable[] {
   return sharedDisplay ? [sharedDisplay] : sharedWindows.filter(isWithinReach).map(({ id }) => id)
 }
