@@ -19,7 +19,7 @@ export class MembersMenus {
   readonly #pointer: Pick<Pointer, 'isMenuDue'>
   readonly #pressEscape: PressEscape
   /** Who last clicked or typed while no menu was open, where, and what the user had last done before that. */
-  #last?: { member: string; window: number; userActedAt: number }
+  #last?: { member: string; window?: number; userActedAt: number }
   /** A pop-up that no Escape has closed. Something else has the keyboard, such as a lock in front. */
   #deaf?: number
 
@@ -35,15 +35,32 @@ export class MembersMenus {
     this.#pressEscape = pressEscape
   }
 
-  /** Call before a member clicks or types in the window. What they have left open in another program closes, as by any click. */
-  async leave(member: string, window: number): Promise<void> {
+  /**
+   * Call with each click and key of a member, and the returned function before each try. It tells whether the member had a
+   * menu open when the input came. If that closes, the input would reach the text behind it.
+   */
+  follow(member: string, window?: number): () => Promise<boolean> {
+    let isForMenu: boolean | undefined
+    return async () => {
+      const isInMenu = await this.#enter(member, window)
+      return (isForMenu ??= isInMenu)
+    }
+  }
+
+  /** What the member has left open in another program closes, as by any click. Returns whether a menu of theirs is open. */
+  async #enter(member: string, window?: number): Promise<boolean> {
     const { actedAt: userActedAt } = this.#user
     const last = this.#last
-    const hasMoved = last?.member === member && !this.#routes.isSameProgram(last.window, window)
-    if (hasMoved && last.userActedAt === userActedAt) {
-      await this.close((menu) => this.#routes.isSameProgram(menu, last.window))
+    const isTheirs = last?.member === member && last.userActedAt === userActedAt
+    const left = isTheirs ? last.window : undefined
+    const hasMoved = left !== undefined && window !== undefined && !this.#routes.isSameProgram(left, window)
+    if (hasMoved) await this.close((menu) => this.#routes.isSameProgram(menu, left))
+    if (!(await this.#routes.isKeyboardGrabbed())) {
+      this.#last = { member, window, userActedAt }
+      return false
     }
-    if (!(await this.#routes.isKeyboardGrabbed())) this.#last = { member, window, userActedAt }
+    const menu = isTheirs ? await this.#routes.findFrontMenu() : undefined
+    return menu !== undefined && (window === undefined || this.#routes.isSameProgram(menu, window))
   }
 
   /** Each Escape closes one menu, and another one could close more than that. */
