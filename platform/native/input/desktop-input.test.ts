@@ -637,6 +637,7 @@ test('what a member does for a menu is dropped if the user closes it meanwhile',
   await sleep(200)
   const chosen = Promise.all([click(), input.pressKey('bob', { ...place, key: 'a', modifiers: [] })])
   await sleep(200)
+  user('click', '1')
   shared.releaseKeyboard()
   await chosen
   clearInterval(hand)
