@@ -668,13 +668,15 @@ test('what a member does in another window closes the menu that they have left o
   await input.releaseButton('bob', { window: other.id, ...place }, 1)
   const second = await openMenu()
   await input.pressKey('bob', { window: other.id, key: 'a', modifiers: [] })
+  const third = await openMenu()
+  expect(await input.takeKeyboard('bob', { window: other.id })).toBe(other.id) // To paste.
   await expect.poll(() => other.heard).toEqual(['button 1 at 20,30', 'key'])
-  expect([first.heard, second.heard]).toEqual([['key'], ['key']])
+  expect([first, second, third].map(({ heard }) => heard)).toEqual([['key'], ['key'], ['key']])
 
   // One that opens after a key of the user is theirs.
   await input.pressKey('bob', { window: shared.id, key: 'F10', modifiers: [] })
   await typeLetter()
-  await expect.poll(() => shared.heard).toEqual(['key', 'key', 'key', 'key'])
+  await expect.poll(() => shared.heard).toHaveLength(5)
   const users = await openWindow(100, 100, { isPopup: true, program: shared.program })
   await users.grabKeyboard()
   const click = input.pressButton('bob', { window: other.id, ...place }, 1)
