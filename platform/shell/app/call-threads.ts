@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { availableParallelism, getPriority, setPriority } from 'node:os'
 import { Bus, systemBusSocket } from '../system/d-bus.ts'
 import { readOwnProcesses } from './process-metrics.ts'
@@ -59,7 +59,8 @@ export class CallThreads {
         await this.#bus.call(raise, process, id, highPriority)
       }
     } catch {
-      this.#lowerPictures(threads)
+      // It also refuses a thread that has just ended. The next look asks for the others.
+      if (busy.every(({ id }) => existsSync(`/proc/${id}`))) this.#lowerPictures(threads)
     }
   }
 
