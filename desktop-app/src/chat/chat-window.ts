@@ -77,9 +77,9 @@ export class ChatWindow {
 
     const handle = this.#handle
     if (isOtherRoom(this.#room, room)) {
+      this.#shouldBeHidden = !showOnCreate
       await this.#track(this.#changeRoom(handle, room, options.zoom))
-      if (showOnCreate) this.show()
-      else this.#shouldBeHidden = true
+      if (!this.#shouldBeHidden) this.show() // Another request may have come while the page was loading.
     } else if (this.isShown) {
       this.hide()
     } else if (showOnCreate) {

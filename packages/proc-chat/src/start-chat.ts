@@ -49,7 +49,7 @@ function subscribeToHub(scope: Scope, orvelleId: string): void {
   scope.add(watch(() => conversation.unreadCount, reportUnread))
   scope.add(
     hub.on('session-started', (startedIn) => {
-      if (startedIn !== orvelleId) return // The page is about to be loaded for the other room.
+      if (startedIn !== orvelleId) return useIdentity().endSession() // The page is about to be loaded for the other room.
       joinSession(orvelleId)
       statistics.restart()
       incomingFiles.renewAllowance()

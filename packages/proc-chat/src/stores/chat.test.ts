@@ -367,7 +367,10 @@ test('the last change of a message that has no echo is sent again in the next se
   await pass(10_000)
   expect(changes()).toEqual([])
   await useIdentity().constructSessionId('r')
+  useInbox().takeBatch([record('a', 'a', { participantId: 'me' }), record('c', 'c', { participantId: 'me' })])
+  useInbox().takeChange({ kind: 'edit', id: 'a', text: 'first', from: 'me' })
   await pass(10_000)
+  expect(listed()).toEqual(['lost', 'echoed'])
   expect(changes()).toEqual([
     ['edit-chat-message', { id: 'a', text: 'lost' }],
     ['delete-chat-message', 'c'],

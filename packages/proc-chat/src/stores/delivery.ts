@@ -63,6 +63,9 @@ export const useDelivery = defineStore('delivery', () => {
     if (sent && isMatch(received, sent)) changes.delete(sent.id)
   }
 
+  /** Whether the user's last edit or deletion of the message is still on its way. Older ones that come now no longer count. */
+  const isChanging = (id: string) => changes.has(id)
+
   /** What the user is told of an own message whose echo is late. */
   function stateOf(message: Message): 'sending…' | 'not sent' | undefined {
     if (message.participantId !== undefined || !identity.isOwn(message)) return undefined
@@ -94,7 +97,7 @@ export const useDelivery = defineStore('delivery', () => {
     }
   }
 
-  return { send, sendChange, takeEcho, stateOf }
+  return { send, sendChange, takeEcho, isChanging, stateOf }
 })
 
 export function requestOf(message: Message): ChatMessage {

@@ -44,6 +44,9 @@ export const useIdentity = defineStore('identity', () => {
     await logger.errorIfFails('Failed to get Device ID', fetchDeviceId())
   }
 
+  /** Call when a session in another room begins. This page would take its id for that of a session which never had one. */
+  const endSession = () => current.end()
+
   function stampPending(id: string | undefined): void {
     if (!conversation.messages.some((message) => isPendingSession(message.sessionId))) return
     conversation.messages = conversation.messages.map((message) =>
@@ -61,5 +64,5 @@ export const useIdentity = defineStore('identity', () => {
     }
   }
 
-  return { sessionId, deviceId, isOwn, constructSessionId }
+  return { sessionId, deviceId, isOwn, constructSessionId, endSession }
 })

@@ -30,7 +30,8 @@ export const useInbox = defineStore('inbox', () => {
       const count = records.length - received.length
       if (count > 0) logger.warn('Dropped chat records that did not parse', { count })
 
-      const texts = received.filter((item) => item.kind === 'text')
+      const isDeleted = (id: string) => delivery.isChanging(id) && !conversation.find(id)
+      const texts = received.filter((item) => item.kind === 'text').filter(({ id }) => !isDeleted(id))
       if (texts.length > 0) {
         conversation.messages = withTexts(conversation.messages, texts, identity.sessionId)
         history.saveSoon()
@@ -43,6 +44,7 @@ export const useInbox = defineStore('inbox', () => {
 
   function takeChange(change: ReceivedChange): void {
     delivery.takeEcho(change)
+    if (delivery.isChanging(change.id)) return
     void history.inTurn(async () => {
       const { kind, id, from } = change
       const message = conversation.find(id)

@@ -30,7 +30,6 @@ export class FileSender {
     }
     await this.#places.acquire()
     try {
-      await whenConnected(this.#bridge.isAvailable())
       await this.#send(file, messageId, onProgress)
     } finally {
       this.#places.release()
@@ -41,7 +40,6 @@ export class FileSender {
     const transferId = timedId('file', '_')
     try {
       await this.#sendChunks(file, { transferId, messageId }, onProgress)
-      // The relay doesn't report what the conference has dropped, so ask whether it is still connected.
       await whenConnected(this.#bridge.isAvailable())
       await whenConnected(this.#bridge.sendCompletion(transferId, true))
     } catch (error) {
@@ -62,6 +60,8 @@ export class FileSender {
       const start = chunkIndex * CHUNK_SIZE
       const isLastChunk = chunkIndex === totalChunks - 1
       const metadata = { ...description, chunkIndex, isLastChunk, senderId: currentUser, senderName: currentUser }
+      // The relay doesn't tell what the conference has dropped. A call that changes its network is back before the end.
+      await whenConnected(this.#bridge.isAvailable())
       await whenConnected(this.#bridge.sendChunk(bytes.slice(start, start + CHUNK_SIZE), metadata))
       onProgress(Math.round(((chunkIndex + 1) / totalChunks) * 100))
       if (!isLastChunk) await delay(CHUNK_INTERVAL_MS)

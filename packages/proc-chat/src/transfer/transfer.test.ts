@@ -32,9 +32,10 @@ describe('sending', () => {
   })
 
   test.each(['isAvailable', 'sendChunk', 'sendCompletion'] as const)('a false from %s fails it', async (name) => {
+    if (name !== 'sendCompletion') bridge[name].mockResolvedValueOnce(true) // It comes for the second chunk.
     bridge[name].mockResolvedValueOnce(false)
-    await expect(send(1)).rejects.toThrow('File transfer unavailable - not connected to conference bridge')
-    expect(bridge.sendCompletion.mock.lastCall?.[1]).toBe(name === 'isAvailable' ? undefined : false)
+    await expect(send(20_000)).rejects.toThrow('File transfer unavailable - not connected to conference bridge')
+    expect(bridge.sendCompletion.mock.lastCall?.[1]).toBe(false)
   })
 })
 
