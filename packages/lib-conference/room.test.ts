@@ -109,7 +109,15 @@ test.each([
 test.each([
   ['the server', () => library.connections[0]!.fire('connection.connectionDisconnected', 'gone'), false],
   ['the bridge', () => conferences()[0]!.fire('conference.failed', 'conference.videobridgeNotAvailable'), false],
-  ['the right to stay', () => conferences()[0]!.fire('conference.kicked', undefined, 'kicked'), true],
+  [
+    'the right to stay',
+    () => {
+      conferences()[0]!.fire('conference.kicked', undefined, 'kicked')
+      void conferences()[0]!.leave() // As the library does.
+    },
+    true,
+  ],
+  ['the place to another device', () => conferences()[0]!.fire('conference.left'), true],
 ])('the loss of %s ends the capture and the session', async (_what, lose, wasRemoved) => {
   vi.spyOn(console, 'error').mockReturnValue()
   await open()
@@ -118,7 +126,7 @@ test.each([
   expect(session.backendDisconnect).toHaveBeenCalledExactlyOnceWith(wasRemoved)
   expect(library.tracks.find((track) => track.isVideoTrack())!.isLive).toBe(false)
   await room.leave()
-  expect(conferences()[0]!.listenerCount).toBe(0)
+  expect([conferences()[0]!.listenerCount, conferences()[0]!.isLeft]).toEqual([0, true])
 })
 
 test('a leave is not reported as a lost connection', async () => {

@@ -165,7 +165,10 @@ export class Room implements PartsRoom {
       // The library leaves after this event, and must do so before the parts close their devices.
       queueMicrotask(() => this.#onLost(stay, reason, true))
     }
-    listen(scope, conference, 'conference.left', () => onRemoved('left'))
+    listen(scope, conference, 'conference.left', () => {
+      conference.leave().catch(() => {}) // Another device has taken the place. The library leaves only after a kick.
+      onRemoved('left')
+    })
     listen(scope, conference, 'conference.kicked', (_actor, reason) => onRemoved(reason ?? 'kicked'))
     conference.join()
     return promise

@@ -58,6 +58,35 @@ test.each([
   expect(giveUp).toHaveBeenCalledTimes(timesGivenUp)
 })
 
+test('a bridge channel that is opened twice, as its server is slow, stays open', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => {
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+  })
+  const sockets: { readyState: number; onopen(): void; onclose(event: object): void }[] = []
+  const openSocket = function (this: (typeof sockets)[number]) {
+    sockets.push(this)
+  }
+  vi.stubGlobal('WebSocket', Object.assign(openSocket, { OPEN: 1 }))
+  const silent = { info() {}, debug() {}, error() {} }
+  const Channel = load<new (peer: null, url: string, emitter: EventEmitter) => { isOpen(): boolean }>(
+    'modules/RTC/BridgeChannel.js',
+    (name) => (name.endsWith('Events') ? undefined : { getLogger: () => silent, sendAnalytics() {} }),
+  )
+  const channel = new Channel(null, 'wss://bridge', new EventEmitter())
+  const open = (index: number) => Object.assign(sockets[index]!, { readyState: 1 }).onopen()
+  const close = (index: number) => Object.assign(sockets[index]!, { readyState: 3 }).onclose({})
+  open(0)
+  close(0)
+  vi.advanceTimersByTime(3000)
+  open(1)
+  open(2)
+  close(1)
+  vi.advanceTimersByTime(10_000)
+  expect([channel.isOpen(), sockets.length]).toEqual([true, 3])
+})
+
 test('a track that is added again after a direct call reports each change once', () => {
   const { prototype } = load<Conference>('JitsiConference.js', (name) =>
     /Jitsi\w+Events$/.test(name) ? undefined : { getLogger() {} },

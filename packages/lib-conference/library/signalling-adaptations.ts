@@ -56,6 +56,14 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       replace: '',
     },
   ],
+  // A request that was open while the network failed would have the next one follow for ever.
+  'an ended connection is not kept alive': [
+    {
+      file: 'modules/xmpp/XmppConnection.js',
+      find: 'if (this._usesWebsocket && websocketKeepAlive > 0) {',
+      replace: 'if (this._usesWebsocket && websocketKeepAlive > 0 && this.connected) {',
+    },
+  ],
   // A server that goes on after a standstill, or a busy page, lets the answer to the last ping come late.
   'a connection is not given up while the server speaks': [
     {
@@ -118,6 +126,19 @@ export const signallingAdaptations: Record<string, Edit[]> = {
       file: 'modules/RTC/RTC.js',
       find: '        this._channel = new BridgeChannel_1.default(',
       replace: '        this._channel?.close();\n        this._channel = new BridgeChannel_1.default(',
+    },
+  ],
+  // A slow connection is tried once more before it is open. The server then closes the one that opened first.
+  'a bridge channel uses the connection that was opened last': [
+    {
+      file: bridgeChannel,
+      find: '        channel.onopen = () => {\n',
+      replace: '        channel.onopen = () => {\n            this._channel = channel;\n',
+    },
+    {
+      file: bridgeChannel,
+      find: '        channel.onclose = event => {\n',
+      replace: '        channel.onclose = event => {\n            if (this._channel !== channel) return;\n',
     },
   ],
   'trustBWE false has the bridge assume enough bandwidth': [
