@@ -175,29 +175,15 @@ test.for([
   await expect.poll(left, { timeout: 1000 }).toBe(910)
 })
 
-test('the pointer stays where a member has clicked until the program gets to it, also if the click comes all at once', async () => {
+test('the pointer stays where a member has clicked until a busy program gets to it, and for a second click', async () => {
   const input = await openInput()
   user('mousemove', '700', '500')
   const seen = Promise.withResolvers<Record<string, number>>()
-  const onClick = () => void sleep(30).then(async () => seen.resolve(await pointer()))
+  const onClick = () => void sleep(200).then(async () => seen.resolve(await pointer()))
   const { id } = await openWindow(100, 100, { onClick })
   const target = { window: id, x: 50, y: 60 }
   await Promise.all([input.pressButton('bob', target, 1), input.releaseButton('bob', target, 1)])
-  expect(await seen.promise).not.toMatchObject({ rootX: 700, rootY: 500 })
-  await expect.poll(pointer).toMatchObject({ rootX: 700, rootY: 500 })
-})
-
-test('in a Java program, the pointer waits for the second click of a double click', async () => {
-  const input = await openInput()
-  user('mousemove', '700', '500')
-  const { id, program } = await openWindow(100, 100)
-  const inner = program.client.AllocID()
-  program.client.CreateWindow(inner, id, 0, 0, 1, 1)
-  program.setProperty(inner, '_NET_WM_NAME', 'UTF8_STRING', 'FocusProxy')
-  const target = { window: id, x: 50, y: 60 }
-  await input.pressButton('bob', target, 1)
-  await input.releaseButton('bob', target, 1)
-  expect(await pointer()).toMatchObject({ rootX: 151 })
+  expect(await seen.promise).toMatchObject({ rootX: 151 })
   await expect.poll(pointer).toMatchObject({ rootX: 700, rootY: 500 })
 })
 

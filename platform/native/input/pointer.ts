@@ -25,10 +25,7 @@ const thawWaitMs = 10_000
 const hurriedThawWaitMs = 500
 const buttonPollMs = 2
 const wayBackPollMs = 20
-/**
- * A hand needs about as long for a click. One that has waited comes at once, and Emacs loses it if the pointer has left by
- * the time that it gets to the press.
- */
+/** A hand needs about as long for a click. One that has waited comes at once. */
 const shortestPressMs = 60
 /** Most drags end within this time. The user's key, which takes the focus away, would cut them short. */
 const dragMs = 500
@@ -38,8 +35,11 @@ const rightButton = 3
  * pointer is by the time that it gets to the click.
  */
 const lingerMs = 1500
-/** In a Java program, the pointer stays this long from a press on: if it leaves, the next click makes no double click. */
-const doubleClickMs = 400
+/**
+ * The pointer stays this long from a press on. Emacs loses the click if the pointer has left by the time that it gets to it,
+ * and Java takes two clicks with that between them for no double click.
+ */
+const clickMs = 400
 /** As a rule the menu has opened after this time. */
 const menuDueMs = 500
 
@@ -178,9 +178,9 @@ export class Pointer {
     if (button === rightButton) this.#menuWantedAt = performance.now()
   }
 
-  /** A member's own release, and whether it is in a Java program. */
-  async release(button: number, isInJava = false): Promise<void> {
-    await this.#letGo(button, button === rightButton ? lingerMs : isInJava ? this.#secondClickMs : 0)
+  /** A member's own release. */
+  async release(button: number): Promise<void> {
+    await this.#letGo(button, button === rightButton ? lingerMs : this.#restOfClickMs)
   }
 
   /** Returns whether a member held a button, or has just released one. */
@@ -224,10 +224,10 @@ export class Pointer {
     return this.#held.size > 0 || this.#isThawing
   }
 
-  /** How long a member's second click may still come, unless the user may click or scroll next without a move. */
-  get #secondClickMs(): number {
+  /** How long the pointer stays after a member's click, unless the user may click or scroll next without a move. */
+  get #restOfClickMs(): number {
     const isUserBusy = Math.max(this.#user.busyMs, this.#user.scrollingMs, this.clickingMs) > 0
-    return isUserBusy ? 0 : Math.max(0, this.#pressedSince + doubleClickMs - performance.now())
+    return isUserBusy ? 0 : Math.max(0, this.#pressedSince + clickMs - performance.now())
   }
 
   async #letGo(button: number, stayMs = 0): Promise<void> {
