@@ -15,11 +15,24 @@ const half: DownloadProgress = { percent: 50, transferred: 1, total: 2 }
 let client: { check: ReturnType<typeof vi.fn>; download: ReturnType<typeof vi.fn> }
 beforeEach(() => void (client = { check: vi.fn().mockResolvedValue(release), download: vi.fn() }))
 
-type Facts = Partial<UpdaterConfig> & { version?: string; isPackaged?: boolean; restart?: () => void }
+type Facts = Partial<UpdaterConfig> & {
+  version?: string
+  isPackaged?: boolean
+  restart?: () => void
+  keepThisVersion?: () => void
+}
 
-function updater({ version = '8.11.14', isPackaged = true, restart = () => {}, ...config }: Facts = {}) {
+const nothing = () => {}
+
+function updater({
+  version = '8.11.14',
+  isPackaged = true,
+  restart = nothing,
+  keepThisVersion = nothing,
+  ...config
+}: Facts = {}) {
   const standard = { allowUpdates: true, updateServerUrl: 'http://localhost:1', managedUpdateUrl: '' }
-  const application = { version, isPackaged, restart }
+  const application = { version, isPackaged, restart, keepThisVersion }
   return new AppUpdater({ ...standard, ...config }, client as unknown as UpdateClient, application)
 }
 
@@ -92,6 +105,18 @@ test('only a finished download can be installed', async () => {
   expect(await updates.downloadUpdateIfAvailable()).toMatchObject({ version: '8.12.0' })
   updates.installUpdate()
   expect(restart).toHaveBeenCalledOnce()
+})
+
+test('a version that its publisher withdraws is not the next one to start, but can be published again', async () => {
+  const keepThisVersion = vi.fn()
+  const updates = updater({ keepThisVersion })
+  await updates.downloadUpdateIfAvailable()
+  expect(keepThisVersion).not.toHaveBeenCalled()
+  client.check.mockResolvedValueOnce(undefined)
+  await updates.downloadUpdateIfAvailable()
+  expect(keepThisVersion).toHaveBeenCalledOnce()
+  await updates.downloadUpdateIfAvailable()
+  expect(client.download).toHaveBeenCalledTimes(2)
 })
 
 const serve = (files: Record<string, string>) =>

@@ -19,6 +19,8 @@ interface RunningApplication {
   version: string
   isPackaged: boolean
   restart(): void
+  /** Has the next start use this version again. */
+  keepThisVersion(): void
 }
 
 interface Download {
@@ -145,6 +147,8 @@ export class AppUpdater implements Hosted<Contract> {
       const release = await this.#client.check(this.#application.version)
       if (!release) {
         logger.info('No update available. This is the latest version.')
+        if (this.#installed) this.#application.keepThisVersion() // Its publisher has withdrawn the other one.
+        this.#found = this.#installed = undefined
         return null
       }
       logger.info('An update is available.', { version: release.version })

@@ -3,6 +3,7 @@ import { appUpdater } from '@orvelle/lib-ipc/contracts/app-updater.ts'
 import { ORVELLE_VERSION, RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
+import { keepThisVersion } from '@orvelle/shell/app/installed-version.ts'
 import { app } from '@orvelle/shell/electron.ts'
 import { relaunchAfterEnd } from '../relaunch.ts'
 import { AppUpdater } from './app-updater.ts'
@@ -21,6 +22,6 @@ export function startUpdater(): void {
     relaunchAfterEnd()
     app.quit()
   }
-  const application = { version: ORVELLE_VERSION, isPackaged: app.isPackaged, restart }
+  const application = { version: ORVELLE_VERSION, isPackaged: app.isPackaged, restart, keepThisVersion }
   registerProxy(appUpdater, new AppUpdater(config, client, application))
 }
