@@ -855,6 +855,12 @@ test('a click that is repeated while the first one waits for the user, or has ju
   const [firstAt, secondAt] = await Promise.all([first, second, key])
   expect(shared.heard).toEqual(['button 1 at 90,50', 'key', 'button 1 at 90,50'])
   expect(secondAt - firstAt).toBeGreaterThan(490) // Otherwise it is a double click.
+
+  await typeLetter()
+  const title = click(20).then(() => performance.now())
+  await sleep(400)
+  const entry = click(70).then(() => performance.now())
+  expect((await entry) - (await title)).toBeGreaterThan(390) // By then the menu has opened.
 })
 
 test('a drag that is repeated while the first one waits for the user arrives once', async () => {
