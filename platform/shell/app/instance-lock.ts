@@ -104,8 +104,12 @@ export class InstanceLock {
   /** Passes a command line to the instance that holds the folder. */
   tell(instance: SecondInstance): void {
     const file = path.join(this.#inbox, `${process.pid}-${Date.now()}`)
-    writeFileSync(file, JSON.stringify(instance), { mode: 0o600 })
-    renameSync(file, `${file}.json`) // The watcher must not see a half-written file.
+    try {
+      writeFileSync(file, JSON.stringify(instance), { mode: 0o600 })
+      renameSync(file, `${file}.json`) // The watcher must not see a half-written file.
+    } catch (error) {
+      throw new FolderError(this.#folder, error)
+    }
   }
 
   #messages(): string[] {
