@@ -52,5 +52,6 @@ let shared: Promise<SharedStorage> | undefined
 /** Returns the storage, which is opened on first use. */
 export function sharedStorage(openHiddenPage: () => Page): Promise<SharedStorage> {
   shared ??= SharedStorage.open(openHiddenPage())
+  shared.catch(() => (shared = undefined)) // The next caller retries.
   return shared
 }

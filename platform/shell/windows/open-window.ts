@@ -33,10 +33,14 @@ export function openWindow({ isTransparent }: { isTransparent: boolean }): Promi
 export function openSpareWindow(): void {
   if (spare) return
   const opening = (spare = open(false))
-  // The next caller opens a window itself.
-  opening.catch(() => {
-    if (spare === opening) spare = undefined
-  })
+  const forget = () => {
+    if (spare === opening) spare = undefined // The next caller opens a window itself.
+  }
+  opening.then(({ target: { id, session } }) => {
+    // The page can crash in the hours until it is used.
+    const stopWatching = runtime().engine.watchCrash(id, forget)
+    session.events.once('ended', stopWatching)
+  }, forget)
 }
 
 function prepareNextWindows(): void {
