@@ -19,5 +19,6 @@ test('a member is told while their input waits for the user, when it gets throug
   const input = [queue.add('bob', injectAfter(Infinity)), queue.add('bob', injectAfter(0))]
   expect(await Promise.all(input)).toEqual([undefined, undefined])
   expect(told.at(-1)).toBe('bob dropped')
-  expect(await queue.add('bob', injectAfter(0))).toBe('sent')
+  expect(await queue.add('bob', injectAfter(0))).toBe(undefined) // They haven't seen it yet.
+  await expect.poll(() => queue.add('bob', injectAfter(0)), { timeout: 3000 }).toBe('sent')
 })

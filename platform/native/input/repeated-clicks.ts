@@ -1,3 +1,4 @@
+import { Postponed } from './input-queue.ts'
 import type { Point } from './pointer.ts'
 
 const doubleClickMs = 500
@@ -37,8 +38,7 @@ export class RepeatedClicks {
   ): Promise<void> {
     const last = this.#last.get(member)
     const cameAt = performance.now()
-    const gapMs = last ? Math.min(cameAt - last.cameAt, doubleClickMs) : 0
-    if (last && !last.isFollowed && isSame(click, last.click) && gapMs === doubleClickMs) {
+    if (last && !last.isFollowed && isSame(click, last.click) && cameAt - last.cameAt > doubleClickMs) {
       const hasWaited = last.arrivedAt - last.cameAt > doubleClickMs
       if (hasWaited && cameAt - last.arrivedAt < doubleClickMs) return
     }
@@ -46,7 +46,7 @@ export class RepeatedClicks {
     this.#last.set(member, own)
     let hasArrived: boolean | undefined
     try {
-      hasArrived = await press(() => (last ? Math.min(gapMs, last.arrivedAt + gapMs - performance.now()) : 0))
+      hasArrived = await press(paceAfter(last, own))
     } finally {
       own.arrivedAt = hasArrived ? performance.now() : -Infinity
     }
@@ -56,6 +56,23 @@ export class RepeatedClicks {
   follow(member: string): void {
     const last = this.#last.get(member)
     if (last) last.isFollowed = true
+  }
+}
+
+/** Returns what tells before each try of the click how long it would still follow the last one too closely. */
+function paceAfter(last: MembersClick | undefined, { click, cameAt }: MembersClick): () => number {
+  if (!last) return () => 0
+  const gapMs = Math.min(cameAt - last.cameAt, doubleClickMs)
+  const isSecond = gapMs < doubleClickMs && isSame(click, last.click)
+  let wasInTime = false
+  return () => {
+    const passedMs = performance.now() - last.arrivedAt
+    const isInTime = passedMs < doubleClickMs
+    if (isSecond && wasInTime && !isInTime) {
+      throw new Postponed({ reason: 'the user has come between the two clicks of a double click', delay: 'dropped' })
+    }
+    wasInTime = isInTime
+    return Math.min(gapMs, gapMs - passedMs)
   }
 }
 
