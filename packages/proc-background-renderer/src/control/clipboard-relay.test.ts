@@ -251,4 +251,11 @@ test('the viewer takes one response for each request, for as long as it can have
   state.copiedAt = Date.now() + 1
   await respond('older than what the viewer has copied')
   expect(state.viewer).toBe('asked')
+
+  viewer.copy(9, false) // In a terminal, it copies nothing, and gets no response.
+  state.copiedAt = Date.now() + 1
+  await vi.advanceTimersByTimeAsync(1000)
+  viewer.copy(9, false)
+  await respond('newer')
+  expect(state.viewer).toBe('newer')
 })

@@ -67,8 +67,11 @@ export class ViewerClipboard {
     if (text !== undefined) await this.#keeper.answerCopy(text, askedAt)
   }
 
+  /** A copy of nothing gets no response, such as Ctrl+C in a terminal. So one that comes can be for the latest request. */
   #takeRequest(): number | undefined {
     this.#requests = this.#requests.filter((askedAt) => Date.now() - askedAt <= answerMs)
-    return this.#requests.shift()
+    const latest = this.#requests.at(-1)
+    this.#requests.shift()
+    return latest
   }
 }

@@ -13,6 +13,8 @@ import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.
 import type { LocalShares, LocalSharesEvents } from './local-shares.ts'
 
 const logger = rootLogger.namespace('streamer')
+/** Members can cause its lines at any rate. */
+const memberLogger = logger.oncePerSecond()
 const maxRetryCount = 3
 const retryDelayMs = 1000
 const noWindows: WindowShareRequest = { sharedWindows: [], implicitlyCapturedWindows: [], pairshellWindows: [] }
@@ -72,7 +74,7 @@ export class Streamer {
     if (!this.isVideoStreaming || this.#isRestarting) return
     if (this.#retryCount >= maxRetryCount) {
       const text = 'Stream sharing retries exhausted. Remote stream still has not succeeded.'
-      return logger.report(text, undefined, { retryCount: this.#retryCount, maxRetryCount })
+      return memberLogger.report(text, undefined, { retryCount: this.#retryCount, maxRetryCount })
     }
     logger.info('Automatically toggling video stream', { retryCount: ++this.#retryCount, maxRetryCount })
     this.#isRestarting = true
