@@ -13,7 +13,7 @@ import { Outbox } from './outbox.ts'
 import { sendBySmtp } from './send-by-smtp.ts'
 
 /**
- * A mail server that takes everything but mails to "nobody", the first one to "later", and more than two connections at
+ * A mail server that takes everything but mails to "nobody", the first four to "later", and more than two connections at
  * a time.
  */
 async function startMailServer() {
@@ -21,7 +21,7 @@ async function startMailServer() {
   let connections = 0
   const answerTo = (line: string) => {
     if (line.includes('<nobody@')) return '550 unknown'
-    return line.includes('<later@') && lines.filter((other) => other === line).length === 1 ? '451 later' : '250 ok'
+    return line.includes('<later@') && lines.filter((other) => other === line).length < 5 ? '451 later' : '250 ok'
   }
   const server = createServer((socket) => {
     let isInData = false
@@ -96,7 +96,7 @@ function startSending(folder: string, url: string) {
   }
 }
 
-test('a mail that the server refuses for now is sent again', async () => {
+test('a mail that the server refuses for now is sent again and again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -104,9 +104,11 @@ test('a mail that the server refuses for now is sent again', async () => {
   const { send, states, end } = startSending(makeFolder(), url)
   onTestFinished(end)
   send('later@example.com')
-  await vi.waitFor(() => expect(lines).toContain('RSET'))
-  expect(states()).toEqual(['RETRY'])
-  await vi.advanceTimersByTimeAsync(60_000)
+  for (const [index, minutes] of [1, 5, 15, 15].entries()) {
+    await vi.waitFor(() => expect(lines.filter((line) => line === 'RSET')).toHaveLength(index + 1))
+    expect(states()).toEqual(['RETRY'])
+    await vi.advanceTimersByTimeAsync(minutes * 60_000)
+  }
   await vi.waitFor(() => expect(states()).toEqual(['SUCCESS']))
 })
 
