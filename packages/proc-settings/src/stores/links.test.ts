@@ -58,9 +58,12 @@ test.each([
   },
 )
 
+const pasteInvite = () => useLinks().deferInvite({ id: 'id', link: 'https://join.example/onboarding/id' })
+
 test.each([
-  ['was opened before the start was over asks', () => {}, 1],
-  ['the user has pasted does not ask', () => useLinks().deferInvite({ id: 'id', link: invite }), 0],
+  ['was opened before the start was over asks', () => useLinks().deferAppURL(invite), 1],
+  ['the user has pasted does not ask', pasteInvite, 0],
+  ['the user has opened and then pasted does not ask', () => (useLinks().deferAppURL(invite), pasteInvite()), 0],
 ])('an invite that %s before it makes the user a member', async (_name, prepare, questions) => {
   vi.mocked(cloud().findInvitedOrvelle).mockResolvedValue('cellar')
   vi.mocked(collection().realOrvelles).mockResolvedValue([])
@@ -68,7 +71,8 @@ test.each([
   vi.mocked(cloud().applyOrvelleInvite).mockResolvedValue({})
   vi.mocked(desktop.showMessageBox).mockResolvedValue({ response: 1, checkboxChecked: false })
   prepare()
-  await useLinks().handleAppURL({ url: invite, suppressAutoJoin: true })
+  useLinks().dealWithPendingAppURLs()
+  await vi.waitFor(() => expect(questions ? desktop.showMessageBox : cloud().applyOrvelleInvite).toHaveBeenCalled())
   expect(desktop.showMessageBox).toHaveBeenCalledTimes(questions)
   expect(cloud().applyOrvelleInvite).toHaveBeenCalledTimes(1 - questions)
 })

@@ -1,6 +1,7 @@
 import type { Friendship } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { callAuthenticatedCloudFunction, type CloudFunction } from '../functions/cloud-functions.ts'
+import { errorTextOf } from '../functions/error-text-of.ts'
 
 /** Asks another user to become a collaborator. */
 export const requestFriend = (user: UserProfile, friendUid: string): Promise<Friendship> =>
@@ -20,6 +21,6 @@ async function changeFriendship(
 ): Promise<Friendship> {
   const body = { uid: user.uid, ...request }
   const answer = await callAuthenticatedCloudFunction(name, user, { method: 'POST', body })
-  if (!answer.ok) throw new Error(`Error in ${title}: ${await answer.text()}`)
+  if (!answer.ok) throw new Error(`Error in ${title}: ${errorTextOf(await answer.text())}`)
   return answer.json() as Promise<Friendship>
 }

@@ -7,6 +7,7 @@ import { doc, getDoc, onSnapshot, type Unsubscribe, writeBatch } from 'firebase/
 import { firestore } from '../firebase-app.ts'
 import { cloudFunctionError } from '../functions/cloud-function-error.ts'
 import { callAuthenticatedCloudFunction } from '../functions/cloud-functions.ts'
+import { errorTextOf } from '../functions/error-text-of.ts'
 import { collectionAt, documentAt } from '../stored.ts'
 import { applyDocChanges } from './apply-doc-changes.ts'
 import { newOrvelleRecord } from './new-orvelle-record.ts'
@@ -31,7 +32,7 @@ export class Invites {
   async createOrvelle(user: UserProfile, name: string, password?: string, ephemeral?: boolean): Promise<OrvelleRecord> {
     const orvelle = newOrvelleRecord(name, user.uid, { password, ephemeral })
     const answer = await callAuthenticatedCloudFunction('createOrvelle', user, { method: 'POST', body: { orvelle } })
-    if (!answer.ok) throw new Error(`Cannot create Orvelle: ${await answer.text()}`)
+    if (!answer.ok) throw new Error(`Cannot create Orvelle: ${errorTextOf(await answer.text())}`)
     const { invite } = (await answer.json()) as { invite: Invite }
     this.#known.set(invite.id, invite)
     return orvelle
@@ -58,7 +59,7 @@ export class Invites {
     const answer = await callAuthenticatedCloudFunction('generateOrvelleInvite', user, request).catch(cannotInvite)
     const text = await answer.text()
     if (answer.status < 400) return text
-    throw new Error(`Cannot invite: ${text}`)
+    throw new Error(`Cannot invite: ${errorTextOf(text)}`)
   }
 }
 
@@ -103,7 +104,7 @@ export async function sendEmailInvites(
 export async function inviteUserWithEmail({ uid, name }: UserProfile, email: string): Promise<unknown> {
   const body = { uid, email, inviterName: name, appDistribution }
   const answer = await callAuthenticatedCloudFunction('userEmailInvite', { uid }, { method: 'POST', body })
-  if (!answer.ok) throw new Error(await answer.text())
+  if (!answer.ok) throw new Error(errorTextOf(await answer.text()))
   return answer.json()
 }
 

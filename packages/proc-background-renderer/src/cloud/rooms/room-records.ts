@@ -3,6 +3,7 @@ import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { arrayRemove, arrayUnion, getDocs, query, Timestamp, updateDoc, where } from 'firebase/firestore'
 import { callAuthenticatedCloudFunction } from '../functions/cloud-functions.ts'
+import { errorTextOf } from '../functions/error-text-of.ts'
 import { collectionAt, documentAt } from '../stored.ts'
 
 const logger = rootLogger.namespace('firebase')
@@ -37,5 +38,5 @@ export async function updateOrvelle(
 export async function deleteOrvelle({ id }: OrvelleRecord, user: UserProfile): Promise<void> {
   const request = { method: 'POST', query: { 'orvelle-id': id } } as const
   const answer = await callAuthenticatedCloudFunction('removeMemberFromOrvelle', user, request)
-  if (!answer.ok) throw new Error(`Cannot remove user from Orvelle: ${await answer.text()}`)
+  if (!answer.ok) throw new Error(`Cannot remove user from Orvelle: ${errorTextOf(await answer.text())}`)
 }
