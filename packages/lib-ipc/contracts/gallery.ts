@@ -65,6 +65,9 @@ export const gallery = service('gallery', {
   updateUseBackgroundBlur: call<(isOn: boolean) => Promise<void>>(),
   breakJvbDataChannel: call<() => Promise<void>>(),
   remoteControlEnabled: value<boolean>(),
+  disableRemoteControl: call<() => Promise<void>>(),
+  enableRemoteControl: call<() => Promise<void>>(),
+  numLocalWindowsShared: value<number>(),
 
   // Served, but not called by any other process.
   addTransparentBorder: call<() => Promise<void>>(),
@@ -72,10 +75,8 @@ export const gallery = service('gallery', {
   bringToFrontAndMaybeFollow: call<(user: SessionUser) => Promise<void>>(),
   closeContextMenu: call<() => Promise<void>>(),
   createGameWindow: call<() => Promise<void>>(),
-  disableRemoteControl: call<() => Promise<void>>(),
   disableScreenStream: call<(user: SessionUser) => Promise<void>>(),
   disableUserDevices: call<() => Promise<void>>(),
-  enableRemoteControl: call<() => Promise<void>>(),
   exitTour: call<() => Promise<void>>(),
   exitTutorial: call<() => Promise<void>>(),
   highlightWindow: call<() => Promise<void>>(),
@@ -124,7 +125,6 @@ export const gallery = service('gallery', {
   localUserProfile: value<UserProfile | null>(),
   localUserSeen: value<boolean>(),
   numPairshellsShared: value<number>(),
-  numLocalWindowsShared: value<number>(),
   /** The ids of the tutorial's window; -1 until it opens. */
   onboardingIds: value<{ wid: number; bwid: number }>(),
   onboardingManager: value<SessionOnboardingState>(),

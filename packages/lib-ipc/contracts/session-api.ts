@@ -100,9 +100,9 @@ export const sessionApi = service('session-api', {
   setFollowing: call<(user: SessionUser) => Promise<void>>(),
   clearFollowing: call<() => Promise<void>>(),
   isTranscriptionAvailable: call<() => Promise<boolean>>(),
+  getRemoteControlEnabledOfOurSharedWindows: call<() => Promise<boolean>>(),
 
   // Served, but not called by any other process.
-  getRemoteControlEnabledOfOurSharedWindows: call<() => Promise<boolean>>(),
   trackSharedWindows: call<(sharedWindows: ReadonlyMap<number, SharedWindowEntry>) => Promise<void>>(),
   publishLocalSharedWindows: call<(sharedWindows: ReadonlyMap<number, SharedWindowEntry>) => Promise<void>>(),
   publishRemoteSharedWindows: call<() => Promise<void>>(),

@@ -55,7 +55,7 @@ export class Streams {
     const audioLevels = new Map<string, number>()
     listen(scope, conference, 'conference.audioLevelsChanged', (avJid, level) => {
       const audioLevel = Math.round(level * 10) / 10
-      if (audioLevel === (audioLevels.get(avJid) ?? 0)) return
+      if (audioLevel === audioLevels.get(avJid)) return
       audioLevels.set(avJid, audioLevel)
       this.events.emit('audio-volume-changed', { avJid, audioLevel })
     })

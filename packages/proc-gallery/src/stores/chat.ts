@@ -37,6 +37,7 @@ export const useChat = defineStore('chat', {
         await requestChatWindow({ showOnCreate: false })
       } catch (error) {
         logger.error('Error initializing chat window', { error: String(error) })
+        this.isWindowRequested = false // The hub asks again when a message comes.
       }
     },
 
