@@ -89,9 +89,11 @@ test('a new password ends the old sign-ins, proofs and connections, and its link
 
   await auth.sendPasswordResetEmail(ann!.accounts, ann!.email)
   const link = linkTo(cloud, ann!.email)
-  const atOnce = await Promise.all([1, 2].map(() => post(link, { password: 'new secret' })))
-  expect(atOnce.map(({ status }) => status).sort()).toEqual([200, 410])
-  expect((await post(link, { password: 'other secret' })).status).toBe(410)
+  const tried = ['new secret', 'new secret', 'other secret'] // A double click counts once.
+  const atOnce = await Promise.all(tried.map((password) => post(link, { password })))
+  const password = tried[atOnce.findIndex(({ status }) => status === 200)]!
+  expect(atOnce.map(({ status }) => status)).toEqual(tried.map((each) => (each === password ? 200 : 410)))
+  expect((await post(link, { password: 'a third secret' })).status).toBe(410)
   expect(await codeOf(user.getIdToken(true))).toBe('auth/user-token-expired')
   expect(await codeOf(signInByOldProof())).toBe('auth/invalid-custom-token')
   expect((await fetch(measure, { headers })).status).toBe(401)
@@ -101,7 +103,7 @@ test('a new password ends the old sign-ins, proofs and connections, and its link
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 24 * 3600_000 }) // the clock is set right
   onTestFinished(() => void vi.useRealTimers())
-  const again = await auth.signInWithEmailAndPassword(ann!.accounts, ann!.email, 'new secret')
+  const again = await auth.signInWithEmailAndPassword(ann!.accounts, ann!.email, password)
   expect(await codeOf(again.user.getIdToken(true))).toBe('done')
 })
 

@@ -10,6 +10,7 @@ import { sendPage } from '../pages/page.ts'
 import type { Store } from '../store/store.ts'
 import { faultText } from './fault-text.ts'
 import { loginPages } from './login-pages.ts'
+import { RepeatedForms } from './repeated-forms.ts'
 import { createForm, type FormState, resetSent, signInForm, verificationWait, welcome } from './login-views.ts'
 
 const loginLifetimeMs = 5 * 60_000
@@ -24,6 +25,8 @@ interface Tools {
 }
 
 type View = [title: string, content: Html]
+/** The link opens the application. */
+type Answer = [...View, link?: string]
 
 /**
  * The browser's sign-in page. All accounts are local, so every provider's page asks for the same address and password.
@@ -31,6 +34,7 @@ type View = [title: string, content: Html]
  */
 export class LoginPage {
   readonly #tools: Tools
+  readonly #forms = new RepeatedForms<Answer>()
 
   constructor(tools: Tools) {
     this.#tools = tools
@@ -40,11 +44,13 @@ export class LoginPage {
   async answer(exchange: Exchange): Promise<boolean> {
     const { request, response, url } = exchange
     if (!loginPages.has(url.pathname)) return false
-    const form = new URLSearchParams(request.method === 'POST' ? await readText(exchange) : '')
+    const text = request.method === 'POST' ? await readText(exchange) : ''
+    const form = new URLSearchParams(text)
     const typed = { email: form.get('email') ?? url.searchParams.get('username') ?? '', name: form.get('name') ?? '' }
     try {
-      const view = await this.#act(exchange, form, typed)
-      this.#tools.store.whenCommitted(() => sendPage(response, ...view))
+      const [title, content, link] = await this.#forms.answer(url.href + text, () => this.#act(exchange, form, typed))
+      if (link) response.setHeader('Refresh', `0; url=${link}`)
+      this.#tools.store.whenCommitted(() => sendPage(response, title, content))
     } catch (error) {
       const state = { ...typed, fault: faultText(error) }
       sendPage(response, ...(form.get('action') === 'create' ? askToCreate(state) : askToSignIn(state)), 400)
@@ -52,7 +58,7 @@ export class LoginPage {
     return true
   }
 
-  async #act(exchange: Exchange, form: URLSearchParams, typed: Required<Omit<FormState, 'fault'>>): Promise<View> {
+  async #act(exchange: Exchange, form: URLSearchParams, typed: Required<Omit<FormState, 'fault'>>): Promise<Answer> {
     const { accounts, links, proofs } = this.#tools
     const { clientAddress, url } = exchange
     const password = form.get('password') ?? ''
@@ -81,14 +87,13 @@ export class LoginPage {
   }
 
   /** The application takes a sign-in through a provider as proof of the address, so the address is verified first. */
-  #enter({ response, url, clientAddress }: Exchange, account: Account): View {
+  #enter({ url, clientAddress }: Exchange, account: Account): Answer {
     if (!account.emailVerified) {
       this.#tools.links.sendVerification(account, clientAddress)
       return this.#awaitVerification(account)
     }
     const link = `orvelle://auth/${this.#leaveProof(account, url)}`
-    response.setHeader('Refresh', `0; url=${link}`)
-    return ['Welcome', welcome(link)]
+    return ['Welcome', welcome(link), link]
   }
 
   #awaitVerification(account: Account, fault?: string): View {
