@@ -5,7 +5,7 @@ import type { Account, Accounts } from './accounts.ts'
 import type { SignedTokens } from './signed-tokens.ts'
 
 const verificationSeconds = 3 * 24 * 3600
-const resetSeconds = 3600
+export const resetSeconds = 3600
 
 interface Tools {
   accounts: Accounts

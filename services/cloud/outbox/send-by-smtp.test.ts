@@ -105,11 +105,11 @@ test('a mail that the server refuses for now is sent again and again', async () 
   onTestFinished(end)
   send('later@example.com')
   for (const [index, minutes] of [1, 5, 15, 15].entries()) {
-    await vi.waitFor(() => expect(lines.filter((line) => line === 'RSET')).toHaveLength(index + 1))
+    await expect.poll(() => lines.filter((line) => line === 'RSET')).toHaveLength(index + 1)
     expect(states()).toEqual(['RETRY'])
     await vi.advanceTimersByTimeAsync(minutes * 60_000)
   }
-  await vi.waitFor(() => expect(states()).toEqual(['SUCCESS']))
+  await expect.poll(states).toEqual(['SUCCESS'])
 })
 
 test('a mail that has waited for days is not sent any more', async () => {

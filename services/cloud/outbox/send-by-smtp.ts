@@ -1,6 +1,7 @@
 import { createTransport } from 'nodemailer'
+import { resetSeconds } from '../accounts/address-links.ts'
 import { mailSchema } from '../backend/records.ts'
-import type { Documents } from '../documents/documents.ts'
+import type { Documents, StoredDocument } from '../documents/documents.ts'
 import { mailText } from './mail-text.ts'
 
 export interface SmtpOptions {
@@ -41,10 +42,13 @@ export function sendBySmtp(
     ...(username && { auth: { user: decodeURIComponent(username), pass: password }, requireTLS: true }),
   })
   const underWay = new Set<Promise<void>>()
+  /** More tries could lock the mail account, so these wait for the next start, or until another mail gets through. */
+  const unauthorized = new Set<string>()
   let isStopped = false
 
   async function send(path: string, [retryDelayMs = laterRetryDelayMs, ...laterDelaysMs]: number[]): Promise<void> {
-    const mail = documents.read(path, mailSchema)
+    const document = documents.get(path)
+    const mail = document?.as(mailSchema)
     if (!mail) return
     const { subject, text, link } = mailText(mail, origin)
     let state: 'SUCCESS' | 'ERROR' = 'SUCCESS'
@@ -55,14 +59,16 @@ export function sendBySmtp(
       const { message, code, responseCode = 0 } = error as Error & { code?: string; responseCode?: number }
       const isForNow = responseCode >= 400 && responseCode < 500
       const isRefused = !isForNow && (code === 'EENVELOPE' || code === 'EMESSAGE')
-      const isFinal = isRefused || isTooOld(documents.get(path)!)
+      const isFinal = isRefused || isTooLate(document)
       console.error(`The mail to ${mail.to} could not be sent${isFinal ? '' : ' yet'}: ${message}`)
-      // Another password comes with the next start. Until then, more tries could lock the mail account.
-      if (!isFinal && !isForNow && code === 'EAUTH') return
+      if (!isFinal && !isForNow && code === 'EAUTH') return void unauthorized.add(path)
       if (!isFinal) return void setTimeout(() => deliver(path, laterDelaysMs), retryDelayMs).unref()
       state = 'ERROR'
     }
     documents.patch(path, { delivery: { state } })
+    if (state === 'ERROR') return
+    for (const other of unauthorized) deliver(other)
+    unauthorized.clear()
   }
 
   function deliver(path: string, delaysMs = retryDelaysMs): void {
@@ -79,7 +85,7 @@ export function sendBySmtp(
     }
   })
   for (const document of documents.list('mail')) {
-    if (!isTooOld(document) && document.as(mailSchema)?.delivery?.state === 'RETRY') deliver(document.path)
+    if (!isTooLate(document) && document.as(mailSchema)?.delivery?.state === 'RETRY') deliver(document.path)
   }
   return async () => {
     isStopped = true
@@ -91,4 +97,8 @@ export function sendBySmtp(
   }
 }
 
-const isTooOld = ({ createTime }: { createTime: string }) => Date.parse(createTime) < Date.now() - longestWaitMs
+/** A link for a new password is dead after a while. */
+function isTooLate(document: StoredDocument): boolean {
+  const isReset = document.as(mailSchema)?.template.name === 'password_reset'
+  return Date.parse(document.createTime) < Date.now() - (isReset ? resetSeconds * 1000 : longestWaitMs)
+}
