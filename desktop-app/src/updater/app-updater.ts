@@ -172,7 +172,10 @@ export class AppUpdater implements Hosted<Contract> {
       const release = this.#found
       if (!release) throw new Error('No check has found an update')
       if (this.#installed !== release.version) {
-        await runInstaller(await this.#client.download(release, reports, signal))
+        const installer = await this.#client.download(release, reports, signal)
+        // No installer takes the place of a newer version, which can have been withdrawn.
+        if (this.#installed) this.#application.keepThisVersion()
+        await runInstaller(installer)
         this.#installed = release.version
       }
       reports.downloaded(release)

@@ -49,7 +49,7 @@ export function sendBySmtp(
   async function send(path: string, [retryDelayMs = laterRetryDelayMs, ...laterDelaysMs]: number[]): Promise<void> {
     const document = documents.get(path)
     const mail = document?.as(mailSchema)
-    if (!mail) return
+    if (!document || !mail) return
     const { subject, text, link } = mailText(mail, origin)
     let state: 'SUCCESS' | 'ERROR' = 'SUCCESS'
     try {

@@ -1,7 +1,7 @@
-/** A second click comes within this time. */
-const doubleClickMs = 1000
+/** Who sees no answer clicks again, and a browser shows only the last one that it has asked for. */
+const repeatMs = 5000
 
-/** A double click sends a form twice, and the browser shows only the second answer. So both get that of the first. */
+/** A form that comes twice, as by a double click, gets the answer of the first time. */
 export class RepeatedForms<Answer> {
   readonly #answers = new Map<string, Promise<Answer>>()
 
@@ -10,7 +10,8 @@ export class RepeatedForms<Answer> {
     if (known) return known
     const answer = act()
     this.#answers.set(form, answer)
-    setTimeout(() => this.#answers.delete(form), doubleClickMs).unref()
+    const forget = () => void setTimeout(() => this.#answers.delete(form), repeatMs).unref()
+    answer.then(forget, forget)
     return answer
   }
 }

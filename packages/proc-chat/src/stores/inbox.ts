@@ -44,7 +44,7 @@ export const useInbox = defineStore('inbox', () => {
 
   function takeChange(change: ReceivedChange): void {
     delivery.takeEcho(change)
-    if (delivery.isChanging(change.id)) return
+    if (change.kind === 'edit' && delivery.isChanging(change.id)) return
     void history.inTurn(async () => {
       const { kind, id, from } = change
       const message = conversation.find(id)

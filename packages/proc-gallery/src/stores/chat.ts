@@ -56,6 +56,9 @@ export const useChat = defineStore('chat', {
       try {
         await requestChatWindow()
         this.onChatWindowShown()
+      } catch (error) {
+        this.isWindowRequested = false
+        throw error
       } finally {
         this.isOpening = false
       }
