@@ -30,6 +30,7 @@ export class FileSender {
     }
     await this.#places.acquire()
     try {
+      await whenConnected(this.#bridge.isAvailable())
       await this.#send(file, messageId, onProgress)
     } finally {
       this.#places.release()
@@ -61,7 +62,7 @@ export class FileSender {
       const isLastChunk = chunkIndex === totalChunks - 1
       const metadata = { ...description, chunkIndex, isLastChunk, senderId: currentUser, senderName: currentUser }
       // The relay doesn't tell what the conference has dropped. A call that changes its network is back before the end.
-      await whenConnected(this.#bridge.isAvailable())
+      if (chunkIndex > 0) await whenConnected(this.#bridge.isAvailable())
       await whenConnected(this.#bridge.sendChunk(bytes.slice(start, start + CHUNK_SIZE), metadata))
       onProgress(Math.round(((chunkIndex + 1) / totalChunks) * 100))
       if (!isLastChunk) await delay(CHUNK_INTERVAL_MS)
