@@ -110,9 +110,8 @@ export class PictureRelay {
     }
   }
 
-  /** For a whole picture. The server may have dropped one, and the later ones build on it. */
+  /** For a whole picture. */
   #ask(sharer: string): void {
-    this.#watched.get(sharer)?.(new ArrayBuffer(0))
     this.#tellShown(sharer, 0)
     this.#tellShown(sharer, scrollSupport)
   }
@@ -140,6 +139,8 @@ export class PictureRelay {
     const from = message.toString('latin1', 0, end)
     const content = new Uint8Array(message.subarray(end + 1)).buffer
     if (content.byteLength === lengths.come) {
+      // The server may have dropped a picture, and the later ones build on it.
+      this.#watched.get(from)?.(content)
       if (this.#watched.has(from)) this.#ask(from)
     } else if (content.byteLength === lengths.gone) this.#viewers.delete(from)
     else if (content.byteLength === lengths.shown) {
