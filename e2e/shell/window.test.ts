@@ -106,6 +106,17 @@ test('a window stays where the user has let it go, also when its busy page hears
   await expect.poll(() => window.getBounds()).toEqual({ ...bounds, x: 240, y: 170 })
 })
 
+test('the pointer stays in its window while others are being prepared', async () => {
+  const window = await open()
+  await shown()
+  await hands.click(500, 300)
+  const run = (script: string) => window.webContents.executeJavaScript(script)
+  await run(`left = 0; document.addEventListener('mouseleave', () => left++)`)
+  const elsewhere = { x: 900, y: 600, width: 100, height: 100 }
+  await Promise.all([open(elsewhere), open(elsewhere), open({ ...elsewhere, transparent: true })])
+  expect(await run('left')).toBe(0)
+})
+
 test('a window whose page hangs can be closed, although a listener would prevent it', async () => {
   const window = await open()
   window.on('close', (event) => event.preventDefault())

@@ -21,7 +21,7 @@ const staticGravity = 10
 const allFourValues = 0xf00
 const unmapped = 0
 const above = 0
-const offScreen = { x: -20_000, y: -20_000 }
+const outsideWindow = { x: -1, y: -1, width: 1, height: 1 }
 
 type Property = { type: AtomName; value: string | readonly number[] }
 
@@ -193,14 +193,14 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
 
   /**
    * Chromium maps every window that it makes, a moment later. Until then the window can be hidden from the window manager,
-   * which would list it and make room for it.
+   * which would list it and make room for it. It keeps no part of the screen, as it would take the user's clicks there.
    */
   async bypassWindowManager(): Promise<void> {
+    this.setShape([outsideWindow])
     // Chromium sets this property together with its request to map the window.
     const isTooLate = async () => (await this.#x.property(this.id, '_NET_WM_USER_TIME')).length > 0
     if (await isTooLate()) return
     this.setManaged(false)
-    this.#x.client.ConfigureWindow(this.id, offScreen)
     if (!(await isTooLate())) return
     // The window manager may have got the request, and drops it for an unmanaged window.
     this.setManaged(true)
