@@ -13,6 +13,8 @@ test('the way over the server is tried again after any outage, but not where the
   await once(http, 'listening')
   const relay = new PictureRelay(() => [])
   onTestFinished(() => relay.end())
+  const pictures: number[] = []
+  relay.from('ann').watch(({ byteLength }) => pictures.push(byteLength))
   const willTryAgain = () => expect.poll(() => vi.getTimerCount()).toBe(1)
   const answerWith = async (status: number) => {
     const [, response] = (await once(http, 'request')) as [unknown, ServerResponse]
@@ -26,6 +28,7 @@ test('the way over the server is tried again after any outage, but not where the
   const server = new WebSocketServer({ server: http })
   vi.advanceTimersToNextTimer()
   const [connection] = await once(server, 'connection')
+  await expect.poll(() => pictures).toEqual([0, 0]) // Some may be missing, and the next must not build on them.
   http.removeAllListeners('upgrade')
   connection.terminate()
   await willTryAgain()

@@ -110,8 +110,9 @@ export class PictureRelay {
     }
   }
 
-  /** For a whole picture. */
+  /** For a whole picture. The server may have dropped one, and the later ones build on it. */
   #ask(sharer: string): void {
+    this.#watched.get(sharer)?.(new ArrayBuffer(0))
     this.#tellShown(sharer, 0)
     this.#tellShown(sharer, scrollSupport)
   }
@@ -139,8 +140,6 @@ export class PictureRelay {
     const from = message.toString('latin1', 0, end)
     const content = new Uint8Array(message.subarray(end + 1)).buffer
     if (content.byteLength === lengths.come) {
-      // The server may have dropped a picture, and the later ones build on it.
-      this.#watched.get(from)?.(content)
       if (this.#watched.has(from)) this.#ask(from)
     } else if (content.byteLength === lengths.gone) this.#viewers.delete(from)
     else if (content.byteLength === lengths.shown) {

@@ -17,6 +17,7 @@ function pictureOf(width: number): VideoFrame {
 test('places come out of the picture that carries them', () => {
   expect(readPlaces(pictureOf(1280))).toEqual(places)
   expect(readTakenAt(pictureOf(1280), places.length)).toBe(0x12345678)
+  expect(readTakenAt(pictureOf(1280), 0)).toBe(undefined)
   expect(readPlaces(createVideoFrame(640, 360))).toEqual([])
 })
 

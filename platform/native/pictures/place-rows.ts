@@ -47,7 +47,8 @@ export function readPlaces(frame: VideoFrame): Place[] {
 
 /** Returns when a received frame with this many places was taken. Members with older versions don't tell. */
 export function readTakenAt(frame: VideoFrame, placeCount: number): number | undefined {
-  return decode(readRow(frame, placeCount), frame.width / cellsPerRow)?.place.id
+  const row = decode(readRow(frame, placeCount), frame.width / cellsPerRow)?.place
+  return row?.width === 0 ? row.id : undefined // Where only some rows can be read, it can be a window's.
 }
 
 function readRow({ width, data }: VideoFrame, index: number): DataView {
