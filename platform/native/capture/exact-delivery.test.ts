@@ -74,24 +74,17 @@ test('a viewer who has fallen behind gets another chance while the page keeps mo
   expect(delivery.isEnough).toBe(true)
 })
 
-test('a film is left to the video, and packed only now and then, or once when it rests', () => {
+test('a film is left to the video, and packed only now and then to see whether that has changed', () => {
   const pack = vi.spyOn(PicturePacker.prototype, 'pack')
   const { delivery, send } = deliverTo('Bob')
   delivery.noteShown('Bob', 0)
   const [width, height] = [640, 320]
   const frames = [0, 1].map(() => Uint32Array.from({ length: width * height }, () => 2 ** 24 * Math.random()))
-  const frameAt = (takenAt: number) => ({ width, height, places: [], takenAt, pixels: frames[takenAt % 2]! })
   for (let takenAt = 1; takenAt <= 200; takenAt++) {
-    expect(send(frameAt(takenAt))).toEqual([])
+    expect(send({ width, height, places: [], takenAt, pixels: frames[takenAt % 2]! })).toEqual([])
     vi.advanceTimersByTime(50)
   }
   expect(pack).toHaveBeenCalledTimes(4)
-  const last = frameAt(201)
-  for (let seconds = 0; seconds < 10; seconds++) {
-    expect(send(last)).toEqual([])
-    vi.advanceTimersByTime(1000)
-  }
-  expect(pack).toHaveBeenCalledTimes(5)
 })
 
 test('a viewer whose answer got lost is sent a whole picture later, and then every one again', () => {

@@ -59,8 +59,6 @@ interface Viewer {
   answeredAt: number[]
   /** When a picture was last packed in vain, as it was too large or the link too slow. */
   gaveUpAt: number
-  /** The last picture that was too large. It stays so for as long as the page rests. */
-  tooLarge: PixelPicture | undefined
 }
 
 export interface PackedPicture {
@@ -142,7 +140,7 @@ export class ExactDelivery {
     return [...Map.groupBy(due, ({ lacks }) => inOneMessage(lacks))].flatMap(([lacks, viewers]) => {
       const packed = this.#packer.pack(picture, lacks)
       if (!packed) {
-        for (const viewer of viewers) Object.assign(viewer, { keepsUp: false, gaveUpAt: now, tooLarge: picture })
+        for (const viewer of viewers) Object.assign(viewer, { keepsUp: false, gaveUpAt: now })
         return []
       }
       const takers = viewers.filter((viewer) => {
@@ -182,7 +180,6 @@ export class ExactDelivery {
   #isDue(viewer: Viewer, now: number, mustProve: boolean): boolean {
     const [oldest] = viewer.onTheWay
     if (!viewer.sent && viewer.askedAt.length === mostWhole && now < viewer.askedAt[0]! + 1000) return false
-    if (viewer.tooLarge === this.#newest) return false
     const hasNewest = viewer.sent === this.#newest
     const triedAt = Math.max(viewer.answeredAt.at(-1) ?? viewer.askedAt.at(-1)!, viewer.gaveUpAt)
     const hasChance = this.#isResting(now) || now > triedAt + secondChanceMs
@@ -238,7 +235,6 @@ const newViewer = (name: string, canScroll: boolean, askedAt: number[]): Viewer 
   msPerByte: Array.from({ length: telltale.pictures }, () => 0),
   answeredAt: [],
   gaveUpAt: -Infinity,
-  tooLarge: undefined,
 })
 
 const half = (value: number) => value / 2
