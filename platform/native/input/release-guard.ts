@@ -84,7 +84,11 @@ if (import.meta.main) {
   const areFocused = await Promise.all(borrowed.map((window) => routes.hasFocus(window)))
   // Wherever else the focus is, such as in a prompt, the user has it.
   if (areFocused.includes(true)) routes.forceFocus(usersWindow!)
-  client.UnmapWindow(holder!)
+  // Once the program that held the keyboards has ended, the next one to start can have a window with that id.
+  const held = await ask<{ klass: number }>((answer) => client.GetWindowAttributes(holder!, answer)).catch(
+    () => undefined,
+  )
+  if (held?.klass === inputOnly) client.UnmapWindow(holder!)
   const keysDown = await ask<Buffer>((answer) => client.QueryKeymap(answer))
   for (let code = 0; code < 256; code++) if (keysDown[code >> 3]! & (1 << (code & 7))) fakeEvent(x, keyRelease, code)
   for (const button of [1, 2, 3]) fakeEvent(x, buttonRelease, button)
