@@ -5,7 +5,9 @@ test.each([
   ['м', 'KeyV', 'v'],
   ['М', 'KeyV', 'V'],
   ['é', 'KeyW', 'é'], // on a French keyboard made for the language
-  ['ж', 'Semicolon', 'ж'],
+  ['ж', 'Semicolon', ';'],
+  ['Х', 'BracketLeft', '{'],
+  ['む', 'Backslash', 'む'],
   ['v', 'Period', 'v'], // on a Dvorak keyboard
   ['`', 'Backquote', '`'],
   ['Enter', 'NumpadEnter', 'Enter'],

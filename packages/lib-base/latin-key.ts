@@ -1,9 +1,20 @@
 /**
- * The key's name. On layouts without Latin letters, such as Greek and Cyrillic ones, it is the letter that is at that place
- * on others, as programs take it for a shortcut.
+ * The key's name. On layouts without Latin letters, such as Greek and Cyrillic ones, it is what that place has on an
+ * American keyboard, as programs take it for a shortcut. Pages get this function as text, so it stands alone.
  */
 export function latinKey({ key, code }: { key: string; code: string }): string {
-  const letter = /^(?!\p{Script=Latin})\p{L}/u.test(key) && /^Key(.)$/.exec(code)?.[1]
-  if (!letter) return key
-  return key === key.toLowerCase() ? letter.toLowerCase() : letter
+  if (!/^(?!\p{Script=Latin})\p{L}/u.test(key)) return key
+  const signs: Record<string, string> = {
+    Backquote: '`~',
+    BracketLeft: '[{',
+    BracketRight: ']}',
+    Semicolon: ';:',
+    Quote: `'"`,
+    Comma: ',<',
+    Period: '.>',
+    Slash: '/?',
+  }
+  const letter = /^Key(.)$/.exec(code)?.[1]
+  const [plain = key, shifted = key] = letter ? letter.toLowerCase() + letter : (signs[code] ?? [])
+  return key === key.toLowerCase() ? plain : shifted
 }

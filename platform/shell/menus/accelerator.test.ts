@@ -15,7 +15,10 @@ test.each([
   ['CommandOrControl+M', 'C-A m KeyM', false],
   ['CommandOrControl+Shift+M', 'C-S Ь KeyM', true],
   ['Ctrl+Y', 'C z KeyY', false], // German keyboard
+  ['CommandOrControl+Shift+M', 'C-S ? KeyM', false], // French keyboard
+  ['CommandOrControl+Shift+D', 'C-S ] KeyD', true], // Arabic keyboard
   ['CommandOrControl+,', 'C , Comma', true],
+  ['CommandOrControl+,', 'C б Comma', true],
   ['CommandOrControl+Plus', 'C-S + Equal', true],
   ['CommandOrControl+Plus', 'C + NumpadAdd', true],
   ['CommandOrControl+=', 'C = Equal', true],

@@ -1,3 +1,5 @@
+import { latinKey } from '@orvelle/lib-base/latin-key.ts'
+
 /** One press of a key, as pages report it: the fields of a `KeyboardEvent`. */
 export interface KeyStroke {
   key: string
@@ -69,9 +71,10 @@ export function matchesAccelerator(accelerator: string, stroke: KeyStroke): bool
   // Many symbols need Shift on one layout but not on another, so an extra Shift is ignored for them.
   const isSign = wanted.key.length === 1 && wanted.key !== ' ' && !isLetterOrDigit
   if (wanted.shiftKey !== stroke.shiftKey && !(isSign && stroke.shiftKey)) return false
-  if (stroke.key.toUpperCase() === wanted.key.toUpperCase()) return true
-  // On Greek or Cyrillic layouts, and for digits with Shift, match the physical key.
-  return isLetterOrDigit && !/^[a-z0-9]$/i.test(stroke.key) && /^(Key|Digit)(.)$/.exec(stroke.code)?.[2] === wanted.key
+  if (latinKey(stroke).toUpperCase() === wanted.key.toUpperCase()) return true
+  // With Shift, the key of a digit has a sign, as have letters on an Arabic keyboard. French ones have "?" in place of M.
+  const { code, key } = stroke
+  return code === `Digit${wanted.key}` || (code === `Key${wanted.key}` && !/^[\p{Script=Latin}?]$/u.test(key))
 }
 
 /** The accelerator as menus show it: "Ctrl+Shift+M". */
