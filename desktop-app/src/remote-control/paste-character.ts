@@ -7,6 +7,8 @@ import type { Selection } from '@orvelle/shell/x11/selection.ts'
 const announcementMs = 100
 /** A program that is busy fetches it late, and would then get what the user has copied. */
 const longestFetchMs = 1000
+/** A program that is busy doesn't tell what is marked in it. */
+const markPatienceMs = 200
 
 /**
  * Has a program insert a character that can't be typed there. `press` presses Shift+Insert: terminals paste what is marked
@@ -18,7 +20,7 @@ export async function pasteCharacter(
   character: string,
   press: () => Promise<unknown>,
 ): Promise<void> {
-  const saved = await clipboard.readFormats()
+  const [saved, savedMark] = await Promise.all([clipboard.readFormats(), marked.read('UTF8_STRING', markPatienceMs)])
   const formats = textFormats(character)
   clipboard.writeFormats(formats)
   marked.own(formats)
@@ -31,4 +33,5 @@ export async function pasteCharacter(
   await fetched
   await sleep(announcementMs) // It may have been the desktop itself, which keeps a copy.
   clipboard.writeFormats(saved, { unlessChanged: true })
+  marked.own(textFormats(savedMark?.toString() ?? ''), { unlessChanged: true })
 }

@@ -55,7 +55,8 @@ export class KeyInputProcessor {
 
   onKeyDown(event: KeyEvent): void {
     this.releaseMissedModifiers(event)
-    if (event.isComposing || ignoredKeys.has(event.key)) return
+    // Where Alt+Shift switches the layout, the sharer would take Alt alone for the way to a menu.
+    if (event.isComposing || (ignoredKeys.has(event.key) && !event.altKey)) return
     const isCommand = [...event.key].length > 1 || event.ctrlKey || event.metaKey
     // The key is meant for the shared window: it must not move the focus here or trigger a menu shortcut.
     if (isCommand) event.preventDefault()

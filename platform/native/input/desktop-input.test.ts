@@ -336,7 +336,7 @@ test("a member's shortcuts have no effect in Orvelle's own windows, where they w
 test('keys without a character reach the window', async () => {
   const input = await openInput()
   const { id: window, heard } = await openWindow(100, 100)
-  const keys = ['Pause', 'ScrollLock', 'NumLock', 'NumLock', 'ContextMenu', 'F12', 'F13', 'F24']
+  const keys = ['Pause', 'ScrollLock', 'ContextMenu', 'F12', 'F13', 'F24']
   for (const key of keys) expect(await input.pressKey('bob', { window, key, modifiers: [] })).toBe(true)
   await expect.poll(() => heard).toEqual(keys.map(() => 'key'))
 })
@@ -1272,6 +1272,19 @@ test('nothing stays down when the injecting process is killed', async () => {
   await expect.poll(keyMask).toBe(shift | button1)
   injector.kill('SIGKILL')
   await expect.poll(keyMask).toBe(0)
+})
+
+test("a member's Ctrl+Shift shortcut arrives where that switches the user's layout, and leaves the layout as it was", async () => {
+  const setLayout = (...words: string[]) =>
+    execFileSync('setxkbmap', ['-display', screen.display, '-option', '', ...words])
+  setLayout('us,ru', '-option', 'grp:ctrl_shift_toggle')
+  onTestFinished(() => void setLayout('us'))
+  const input = await openInput()
+  const { id: window, heard } = await openWindow(100, 100)
+  await input.pressKey('bob', { window, key: 'z', modifiers: ['Control', 'Shift'] })
+  await input.pressKey('bob', { window, key: 'z', modifiers: [] })
+  await expect.poll(() => heard).toEqual(['key', 'key + Shift', 'key + Shift + Control', 'key'])
+  expect(await keyMask()).toBe(0) // Nothing is down, and the layout is the first one.
 })
 
 test('a reset drops waiting input, releases what is down and restores the layout', async () => {

@@ -26,7 +26,6 @@ const namedSymbols = new Map<string, number>([
   ['PrintScreen', 0xff61],
   ['Insert', 0xff63],
   ['ContextMenu', 0xff67],
-  ['NumLock', 0xff7f],
   ['Delete', 0xffff],
   ...Array.from({ length: 24 }, (_, index) => [`F${index + 1}`, 0xffbe + index] as const),
 ])

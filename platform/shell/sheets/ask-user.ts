@@ -1,15 +1,12 @@
 import { app } from '../app/app.ts'
 import type { AppWindow } from '../windows/all-windows.ts'
 import { expectAnswer } from '../windows/user-elsewhere.ts'
+import { openSheets } from './open-sheets.ts'
 import { Sheet } from './sheet.ts'
 import type { SheetAnswers, SheetContent } from './sheet-content.ts'
 
 /** A hidden window kept ready for the next menu or box, because opening one takes noticeably long. */
 let spare: Promise<Sheet> | undefined
-let openCount = 0
-
-/** Whether a menu or a box is open. It needs the keyboard focus, but is no `AppWindow`. */
-export const isAskingUser = (): boolean => openCount > 0
 
 export function prepareToAsk(): void {
   spare ??= Sheet.open()
@@ -30,8 +27,8 @@ export async function askUser<Content extends SheetContent>(
   const taken = spare?.then((kept) => (kept.isClosed ? Sheet.open() : kept)) ?? Sheet.open()
   spare = undefined
   const sheet = await taken
-  openCount++
-  const answer = await sheet.ask(content, parent, signal).finally(() => openCount--)
+  openSheets.add(content)
+  const answer = await sheet.ask(content, parent, signal).finally(() => openSheets.delete(content))
   if (answer !== null) expectAnswer() // A menu of the tray opens without a window of ours.
   if (spare || sheet.isClosed) sheet.close()
   else spare = taken

@@ -27,6 +27,7 @@ export class RemotePointer {
   }
 
   press(target: InputTarget, click: Click): void {
+    this.release(undefined, click) // The last release can have been lost with a connection.
     this.#heldButtons.add(click.button)
     this.#sendButton(target, click, true)
   }
