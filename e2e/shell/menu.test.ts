@@ -1,4 +1,4 @@
-import { BrowserWindow, clipboard, Menu } from '@orvelle/shell/electron.ts'
+import { BrowserWindow, clipboard, dialog, Menu } from '@orvelle/shell/electron.ts'
 import type { MenuItemConstructorOptions } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { startShell } from '../fixtures/shell/start-shell.ts'
@@ -50,6 +50,13 @@ test('a menu works by keyboard or mouse, closes without a choice, and returns th
 
   await hands.press('k')
   await expect.poll(() => window.webContents.executeJavaScript('document.querySelector("textarea").value')).toBe('k')
+})
+
+test('a menu covers the desktop also after a box, which leaves it a smaller window', async () => {
+  await hands.opening(() => void dialog.showMessageBox({ message: 'Leave the room?' }))
+  await hands.press('Enter')
+  expect(await choose(() => hands.click(...line(1)))).toEqual(['Sounds (on)'])
+  expect(await choose(() => hands.click(1500, 800))).toEqual([])
 })
 
 test("text and links have a menu of what can be done there, and the mouse's back button leads nowhere", async () => {

@@ -106,6 +106,20 @@ test('a window stays where the user has let it go, also when its busy page hears
   await expect.poll(() => window.getBounds()).toEqual({ ...bounds, x: 240, y: 170 })
 })
 
+test('a maximized window that was hidden comes back maximized, and then at its former size', async () => {
+  const window = await open()
+  await shown()
+  const isMaximized = () => expect.poll(() => window.getBounds().width).toBe(screen.getPrimaryDisplay().workArea.width)
+  window.maximize()
+  await isMaximized()
+  await sleep(300) // The user looks at it.
+  window.hide()
+  window.show()
+  await isMaximized()
+  window.unmaximize()
+  await expect.poll(() => window.getBounds()).toEqual(bounds)
+})
+
 test('the pointer stays in its window while others are being prepared', async () => {
   const window = await open()
   await shown()
@@ -181,13 +195,18 @@ test('a window is seen once its program has painted the whole of it', async () =
   await expect.poll(() => colourAt(350, 250)).toBe('00ff00')
 })
 
-test('a window is seen only with its page, also when that is busy', async () => {
+test('a window is seen only with its page, also when that is busy, and takes no click before', async () => {
+  const below = await open({ width: 150 })
+  await below.webContents.executeJavaScript(`isClicked = false; addEventListener('click', () => (isClicked = true))`)
   const window = await open({ show: false })
   void window.webContents.executeJavaScript('for (const end = Date.now() + 500; Date.now() < end; );')
   const seen = new Set([await colourAt(500, 300)])
   window.showInactive()
+  window.moveTop()
+  await hands.click(350, 300)
   while (!seen.has('ffcc00')) seen.add(await colourAt(500, 300))
   expect(seen.size).toBe(2)
+  expect(await below.webContents.executeJavaScript('isClicked')).toBe(true)
 })
 
 test('a transparent window shows what is below it and lets the pointer through', async () => {

@@ -93,9 +93,9 @@ export class Sheet {
     const { id } = this.#window
     this.#window.setManaged(false)
     this.#window.setOpacity(1)
-    client.MapWindow(id)
-    client.RaiseWindow(id)
-    client.ConfigureWindow(id, { ...desktopBounds() }) // Chromium applies a new size only while mapped.
+    this.#window.map()
+    this.#window.raise()
+    this.#window.place(desktopBounds()) // Chromium applies a new size only while mapped.
     client.SetInputFocus(id, revertToParent, 0)
   }
 

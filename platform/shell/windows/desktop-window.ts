@@ -38,6 +38,8 @@ export class DesktopWindow extends EventEmitter {
   /** Whether the window takes the focus when it first appears. */
   #wantsFocus: boolean
   #states: ReadonlySet<AtomName> = new Set()
+  /** What a maximized window goes back to. */
+  #normalBounds: Rectangle
   /** The bounds at the time of the last events. */
   #emittedBounds: Rectangle
   /** Set while requested bounds are pending. Reports of other bounds are ignored meanwhile. */
@@ -47,9 +49,14 @@ export class DesktopWindow extends EventEmitter {
   constructor(settings: WindowSettings) {
     super()
     this.settings = settings
-    this.#emittedBounds = { ...settings.bounds }
+    this.#emittedBounds = this.#normalBounds = { ...settings.bounds }
     this.#wantsFocus = settings.isShown
     this.on('resized', () => void this.#restoreAspectRatio())
+    for (const end of ['moved', 'resized']) {
+      this.on(end, () => {
+        if (!this.isMaximized()) this.#normalBounds = this.getBounds()
+      })
+    }
   }
 
   /** The X window id, or 0 until Chromium has created the window. */
@@ -75,6 +82,7 @@ export class DesktopWindow extends EventEmitter {
     this.settings.isShown = false
     clearTimeout(this.#pendingBounds)
     this.#window?.withdraw()
+    if (this.isMaximized()) this.settings.bounds = { ...this.#normalBounds }
     this.emit('hide')
   }
 
@@ -185,6 +193,7 @@ export class DesktopWindow extends EventEmitter {
 
   #appear(window: XWindow): void {
     const { settings } = this
+    const wasMaximized = this.isMaximized()
     this.#expectBounds()
     window.introduce(settings)
     window.setManaged(settings.level !== 'screen-saver')
@@ -193,6 +202,7 @@ export class DesktopWindow extends EventEmitter {
     window.moveResize(settings.bounds)
     window.setClickThrough(settings.isClickThrough)
     if (settings.shape.length > 0) window.setShape(settings.shape)
+    if (wasMaximized) this.maximize() // The window manager has forgotten it.
     void this.fitToCompositor()
   }
 

@@ -8,25 +8,21 @@ const twoFrames = 'new Promise((resolve) => requestAnimationFrame(() => requestA
 const largest = 0x7fff
 
 /**
- * Calls back once Chromium has painted the whole of a newly mapped window with its page. Mapping gives the window an empty
+ * Resolves once Chromium has painted the whole of a newly mapped window with its page. Mapping gives the window an empty
  * picture. Chromium fills that with a dark colour until the page has drawn, and when it is busy, it repaints what moves,
  * such as a spinner, up to two seconds before the rest.
  */
-export function whenPainted(
-  x: XDisplay,
-  window: number,
-  page: DevToolsSession | undefined,
-  callback: () => void,
-): void {
+export function whenPainted(x: XDisplay, window: number, page: DevToolsSession | undefined): Promise<void> {
   const { client, extensions } = x
   const { damage } = extensions
   const changes = client.AllocID()
+  const { promise: painted, resolve } = Promise.withResolvers<void>()
   let isAsked = false
   const end = () => {
     clearTimeout(timer)
     endWatch()
     damage.Destroy(changes)
-    callback()
+    resolve()
   }
   // The first report is about the whole window as it was. Everything may have been painted by then, so it is asked for again.
   const ask = () => {
@@ -43,4 +39,5 @@ export function whenPainted(
   })
   damage.Create(changes, window, damage.ReportLevel.BoundingBox)
   void Promise.allSettled([firstReport.promise, page?.evaluate(twoFrames)]).then(ask)
+  return painted
 }

@@ -44,6 +44,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   #appearing: { restack?: () => unknown; isWaitingForUser?: boolean } | undefined
   /** Set while the window is kept invisible until it is painted, with the opacity that it gets then. */
   #unpainted: { opacity: number } | undefined
+  #isClickThrough = false
 
   constructor(x: XDisplay, id: number) {
     super()
@@ -130,7 +131,13 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   setClickThrough(isOn: boolean): void {
-    this.#shapes.setClickThrough(isOn)
+    this.#isClickThrough = isOn
+    this.#passClicks()
+  }
+
+  /** Nobody aims at a window that they don't see yet. */
+  #passClicks(): void {
+    this.#shapes.setClickThrough(this.#isClickThrough || this.#unpainted !== undefined)
   }
 
   /** Limits drawing and pointer input to these rectangles. An empty list means the whole window. */
@@ -218,6 +225,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.#unpainted = undefined
     this.setOpacity(0)
     this.#unpainted = { opacity }
+    this.#passClicks()
     this.map()
   }
 
@@ -230,12 +238,13 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Unmaps the window. The window manager forgets it until it is mapped again. */
   withdraw(): void {
     const { client, root } = this.#x
-    this.#appearing = undefined
+    this.#appearing = this.#unpainted = undefined
     this.#isWanted = false
     client.UnmapWindow(this.id)
     const { SubstructureNotify, SubstructureRedirect } = client.eventMask
     const notice = { name: 'UnmapNotify', event: root, wid: this.id, fromConfigure: 0 }
     client.SendEvent(root, 0, SubstructureNotify! | SubstructureRedirect!, notice)
+    this.#passClicks()
   }
 
   /** Called when the window has been destroyed. */
@@ -253,13 +262,16 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     this.setState('_NET_WM_STATE_DEMANDS_ATTENTION', this.#appearing?.isWaitingForUser === true)
     this.#appearing?.restack?.()
     this.#appearing = undefined
-    const unpainted = this.#unpainted
-    if (!unpainted) return
-    whenPainted(this.#x, this.id, this.page, () => {
-      if (this.#unpainted !== unpainted) return // The window has been hidden and shown again.
-      this.#unpainted = undefined
-      this.setOpacity(unpainted.opacity)
-    })
+    if (this.#unpainted) void this.#showPainted(this.#unpainted)
+  }
+
+  async #showPainted(unpainted: { opacity: number }): Promise<void> {
+    // Without a compositor the window is seen already, and only the visible part of it is painted.
+    if (await this.#x.hasCompositor()) await whenPainted(this.#x, this.id, this.page)
+    if (this.#unpainted !== unpainted) return // The window has been hidden and shown again.
+    this.#unpainted = undefined
+    this.#passClicks()
+    this.setOpacity(unpainted.opacity)
   }
 
   #keep(name: AtomName, property: Property): void {
