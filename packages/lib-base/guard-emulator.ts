@@ -9,6 +9,7 @@ interface Emulator {
 interface EmulatorCore {
   registerCsiHandler(command: { prefix?: string; final: string }, handler: (command: Command) => boolean): unknown
   _inputHandler: { parse(...input: unknown[]): unknown; _parser: { reset(): void } }
+  unicodeService: { _activeProvider: { wcwidth(codePoint: number): number } }
 }
 
 interface Command {
@@ -16,8 +17,11 @@ interface Command {
 }
 
 const [toCursor, wholeScreen] = [1, 2]
+/** Letters for flags have this property, too, but are narrow. */
+const wideEmoji = /^(?!\p{Regional_Indicator})\p{Emoji_Presentation}$/v
+const firstWideEmoji = 0x231a
 
-/** Keeps a terminal emulator going, and its process responsive, whatever a program prints. */
+/** Keeps a terminal emulator going and its screen true, and its process responsive, whatever a program prints. */
 export function guardEmulator(emulator: Emulator, onError: (error: unknown) => void): void {
   const { _core: core } = emulator as unknown as { _core: EmulatorCore }
 
@@ -46,6 +50,12 @@ export function guardEmulator(emulator: Emulator, onError: (error: unknown) => v
       return false
     })
   }
+
+  // The emulator knows no emojis. Shells and editors count two cells for one, and place the cursor by that.
+  const widths = core.unicodeService._activeProvider
+  const widthOf = widths.wcwidth.bind(widths)
+  widths.wcwidth = (codePoint) =>
+    codePoint >= firstWideEmoji && wideEmoji.test(String.fromCodePoint(codePoint)) ? 2 : widthOf(codePoint)
 
   // After an exception the emulator would take no further input. So it loses only the rest of what it was parsing.
   const input = core._inputHandler

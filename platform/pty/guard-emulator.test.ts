@@ -34,6 +34,11 @@ test.each([
   expect(onError).not.toHaveBeenCalled()
 })
 
+test('the cursor stands where the shell believes it, also after emojis', async () => {
+  const { screenAfter } = startEmulator()
+  expect(await screenAfter('✨ 🚀x\x1b[6Dy')).toEqual(['y  🚀x', '', '', ''])
+})
+
 test('output goes on after an exception in the emulator', async () => {
   const { terminal, onError, screenAfter } = startEmulator()
   const error = new Error('Unforeseen')
