@@ -208,6 +208,14 @@ export const mediaAdaptations: Record<string, Edit[]> = {
             switch (iceConnectionState === 'completed' && !this.wasConnected ? 'connected' : iceConnectionState) {\n`,
     },
   ],
+  // It hears of cameras otherwise, but not of a desktop that is shared again.
+  'the bridge learns of every video that is turned off or on': [
+    {
+      file: conference,
+      find: 'if (track.isVideoTrack() && !browser_1.default.doesVideoMuteByStreamRemove()) {',
+      replace: 'if (track.isVideoTrack()) {',
+    },
+  ],
   // An inactive direction removes the sources, and a return to the bridge would be silent until they are negotiated again.
   'speech over the bridge is paused during a direct call, and stays negotiated': [
     {
@@ -216,8 +224,10 @@ export const mediaAdaptations: Record<string, Edit[]> = {
       replace: `        this.setMediaTransferActive(MediaType.AUDIO, true);
         const apply = () => {
             if (this.pc.peerconnection.signalingState === 'closed') return;
+            // The sender of a microphone that has gone gets the next one.
+            const former = this.findTransceiver(MediaType.AUDIO)?.sender;
             for (const sender of this.pc.peerconnection.getSenders()) {
-                if (sender.track?.kind !== MediaType.AUDIO) continue;
+                if (sender !== former && sender.track?.kind !== MediaType.AUDIO) continue;
                 const parameters = sender.getParameters();
                 if (!parameters.encodings?.length) continue;
                 for (const encoding of parameters.encodings) encoding.active = active;

@@ -11,8 +11,23 @@ afterEach(() => vi.useRealTimers())
 
 const device = (deviceId: string, label = deviceId) => ({ kind: 'audiooutput' as const, deviceId, label })
 
-test('the voices follow a headset that is unplugged and plugged in again', async () => {
+const box = device('box', 'Built-in')
+const headset = device('headset')
+
+test.each([
+  [
+    'is unplugged and plugged in again',
+    [headset],
+    [
+      [device('screen'), box],
+      [box, headset],
+    ],
+    [undefined, 'box', 'headset'],
+  ],
+  ['is switched on after the join', [box], [[box, headset]], [undefined, 'headset']],
+])('the voices follow a headset that %s', async (_case, atJoin, changes, expected) => {
   const library = new FakeLibrary()
+  library.devices = atJoin
   const used: unknown[] = []
   const { room } = joinedRoom()
   const speakers = new Speakers(
@@ -20,13 +35,10 @@ test('the voices follow a headset that is unplugged and plugged in again', async
     library.asLibrary,
   )
   speakers.events.on('speakers-changed', (deviceId) => used.push(deviceId))
-  vi.advanceTimersByTime(0)
-  for (const devices of [
-    [device('screen'), device('box', 'Built-in')],
-    [device('box', 'Built-in'), device('headset')],
-  ]) {
+  await vi.advanceTimersByTimeAsync(0)
+  for (const devices of changes) {
     library.changeDevices(devices)
     vi.advanceTimersByTime(300)
   }
-  expect(used).toEqual(['headset', 'box', 'headset'])
+  expect(used).toEqual(expected)
 })

@@ -13,8 +13,9 @@ export class Speakers {
   constructor(room: PartsRoom, library: Pick<ConferenceLibrary, 'mediaDevices'>) {
     this.#room = room
     room.onJoined(({ scope }) => {
-      this.#deviceId = getPreferredDevices().speakerDeviceId
-      this.events.emit('speakers-changed', this.#deviceId)
+      // The players take the preferred ones, if they are there. Otherwise these are a change once they come.
+      this.#deviceId = undefined
+      this.events.emit('speakers-changed', undefined)
       followDevices(scope, library, 'audiooutput', (speakers) => {
         const next = chooseSpeakers(speakers, this.#deviceId)
         if (next) this.changeSpeakers(next.deviceId)

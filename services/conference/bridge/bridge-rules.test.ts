@@ -29,6 +29,11 @@ test.each([
   expect([...chosen.keys()]).toEqual(owners.map((owner) => `${owner}-v0`))
 })
 
+test('a camera that is off takes no place, but is wanted as soon as it is on', () => {
+  const videos = ['a', 'b', 'c'].map((owner) => ({ owner, source: owner, isOff: owner === 'a' }))
+  expect([...chooseVideos(videos, parseReceiverConstraints({}), 1).keys()]).toEqual(['a', 'b'])
+})
+
 test('endless wishes hold nobody up', () => {
   const wishes = parseReceiverConstraints({ selectedSources: Array(1_000_000).fill('') })
   const videos = Array.from({ length: 60 }, (_, index) => ({ owner: 'a', source: `a-v${index}` }))

@@ -12,7 +12,7 @@ import type { Workload } from './workload.ts'
 const tickMs = 100
 const speakerTicks = 3
 const secondTicks = 10
-/** The limit sent to a sender when none of its receivers is slow any more. */
+/** The limit sent to a sender when none of its receivers is slow. */
 const ampleRate = 100_000_000
 /** The height that means "no limit". The client library has no other way to say it. */
 const fullHeight = 2160
@@ -27,7 +27,6 @@ export class Bridge {
   readonly #voices = new Voices()
   /** The last speakers, the latest first. */
   #speakers: string[] = []
-  #limits = new Map<string, number>()
   #timer: NodeJS.Timeout | undefined
   #ticks = 0
   #picturesEach = Infinity
@@ -80,9 +79,10 @@ export class Bridge {
     const order = [...this.#speakers, ...this.#endpoints.keys()]
     const videos: Video[] = []
     for (const id of new Set(order)) {
-      const streams = [...(this.#endpoints.get(id)?.streams.values() ?? [])]
+      const endpoint = this.#endpoints.get(id)
+      const streams = [...(endpoint?.streams.values() ?? [])]
       const sources = new Set(streams.filter(({ media }) => media === 'video').map(({ source }) => source))
-      for (const source of sources) videos.push({ source, owner: id })
+      for (const source of sources) videos.push({ source, owner: id, isOff: endpoint!.isCameraOff })
     }
     for (const endpoint of this.#endpoints.values()) this.#choose(endpoint, videos)
     for (const endpoint of this.#endpoints.values()) this.tellHeight(endpoint)
@@ -98,7 +98,7 @@ export class Bridge {
     const former = endpoint.videos
     const room = videosWithin(endpoint.constraints.bandwidth ?? endpoint.downlink.limit)
     endpoint.videos = chooseVideos(foreign, endpoint.constraints, Math.min(room, this.#workload.picturesEach))
-    this.#workload.notePictures(endpoint.videos.size)
+    this.#workload.notePictures(foreign.filter(({ source, isOff }) => !isOff && endpoint.videos.has(source)).length)
     const streams = endpoint.link?.isConnected
       ? this.others(endpoint).flatMap(({ streams }) => [...streams.values()])
       : []
@@ -222,17 +222,18 @@ export class Bridge {
       for (const { source } of streams.values()) ownerOf.set(source, id)
     const receivers = [...this.#endpoints.values()].map(({ downlink, videos }) => ({
       limit: downlink.limit,
-      owners: [...videos.keys()].map((source) => ownerOf.get(source)!),
+      owners: [...videos.keys()]
+        .map((source) => ownerOf.get(source)!)
+        .filter((id) => !this.#endpoints.get(id)!.isCameraOff),
     }))
     const limits = senderLimits(receivers, this.#decentRate)
     for (const [id, { link }] of this.#endpoints) {
       const pace = link ? this.#workload.paces.paceOf(link, link.takeReceivedBits()) : Infinity
       if (pace < Infinity) limits.set(id, Math.min(pace, limits.get(id) ?? Infinity))
     }
-    for (const id of new Set([...limits.keys(), ...this.#limits.keys()])) {
-      const endpoint = this.#endpoints.get(id)
-      endpoint?.sendRtcp(bitrateLimit([...endpoint.streams.keys()], limits.get(id) ?? ampleRate))
+    // Also to those without one: a former limit would stay if a single packet that lifts it were lost.
+    for (const [id, endpoint] of this.#endpoints) {
+      endpoint.sendRtcp(bitrateLimit([...endpoint.streams.keys()], limits.get(id) ?? ampleRate))
     }
-    this.#limits = limits
   }
 }

@@ -36,6 +36,10 @@ function receive(message: Record<string, unknown>, endpoint: Endpoint, bridge: B
       endpoint.constraints = parseReceiverConstraints(message)
       bridge.updateSoon()
       break
+    case 'SourceVideoTypeMessage':
+      endpoint.isCameraOff = message.videoType === 'none'
+      bridge.updateSoon()
+      break
     case 'EndpointMessage': {
       const { to, msgPayload } = message
       const receivers = bridge.others(endpoint).filter(({ id }) => !to || to === id)

@@ -4,11 +4,13 @@ import type { ReceiverConstraints } from './receiver-constraints.ts'
 export interface Video {
   source: string
   owner: string
+  /** The camera is off, and sends nothing until it is on again. */
+  isOff?: boolean
 }
 
 /**
  * Returns the videos that a receiver gets, each with the requested height. Its preferred videos come first, then the
- * others in the given order, which is by latest speaker.
+ * others in the given order, which is by latest speaker. One that is off takes nobody's place.
  */
 export function chooseVideos(
   videos: Video[],
@@ -21,5 +23,7 @@ export function chooseVideos(
     Math.min(ranks.get(source) ?? preferred.length, ranks.get(owner) ?? preferred.length)
   const heightOf = ({ source, owner }: Video) => heights.get(source) ?? heights.get(owner) ?? defaultHeight
   const wanted = videos.filter((video) => heightOf(video) > 0).sort((a, b) => rankOf(a) - rankOf(b))
-  return new Map(wanted.slice(0, Math.min(lastN, atMost)).map((video) => [video.source, heightOf(video)]))
+  let places = Math.min(lastN, atMost)
+  const chosen = wanted.filter(({ isOff }) => isOff || places-- > 0)
+  return new Map(chosen.map((video) => [video.source, heightOf(video)]))
 }

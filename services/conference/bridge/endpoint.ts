@@ -27,6 +27,8 @@ export class Endpoint {
   /** The last maximum height that the member was told to send. */
   toldHeight: number | undefined
 
+  /** Its video is announced all the same. */
+  isCameraOff = false
   constraints = noConstraints
   /** The videos that the member receives, with the requested heights. */
   videos = new Map<string, number>()
