@@ -210,6 +210,14 @@ test('a stranger who rejects an invitation stays unknown, and the request does n
   expect(cloud.cloud.circle.friendship(ann.uid, bob.uid).status).toBe('not-requested')
 })
 
+test('two who invite each other by mail are friends', async () => {
+  const cloud = await startTestCloud()
+  const [ann, bob] = (await cloud.people('Ann', 'Bob')) as [Person, Person]
+  await bob.call('userEmailInvite', {}, { email: ann.email })
+  await ann.call('userEmailInvite', {}, { email: bob.email })
+  expect(cloud.cloud.circle.friendship(ann.uid, bob.uid).status).toBe('accepted')
+})
+
 test('each device gets its own colour and place in a conference, and refreshes it while its user is a member', async () => {
   const cloud = await startTestCloud()
   const people = (await cloud.people('Ann', 'Bob')) as [Person, Person]

@@ -9,11 +9,13 @@ import type { Certificate } from './follow-certificate.ts'
 
 export const usage = `npm run serve -- --address=https://HOST[:PORT] --cert=FILE --key=FILE
 
+  --cert=FILE              the certificate and the intermediate ones behind it (fullchain.pem of certbot)
   --folder=FOLDER          where the data is kept (~/.local/share/orvelle-server)
   --media-address=IPV4     the address at which members reach this machine by UDP (that of HOST)
   --media-ports=FROM-TO    the UDP ports for media, two for each member of a call (21100-21999)
   --conference-url=URL     a conference deployment on other machines, which trusts the key in FOLDER/conference.key
-  --smtp=URL               smtp://[USER@]HOST[:PORT] or smtps://…; the password is ORVELLE_SMTP_PASSWORD
+  --smtp=URL               smtp://[USER@]HOST[:PORT] or smtps://…; the password is ORVELLE_SMTP_PASSWORD.
+                           Without a port, smtp:// uses 587, and smtps:// 465
   --mail-from=ADDRESS      the sender of the mails (orvelle@HOST)
   --outbox-port=PORT       where the operator reads unsent mails, on this machine only (21090); from another one,
                            "ssh -L 21090:127.0.0.1:21090 HOST" leads there`
@@ -42,7 +44,7 @@ export async function readOptions(args: string[]) {
   if (address?.protocol !== 'https:' || address.href !== `${address.origin}/`) {
     throw new Error('--address must be an https address without a path, such as https://team.example')
   }
-  if (values.smtp && !/^smtps?:\/\/([^:/@]+@)?[^/@]+$/.test(values.smtp)) {
+  if (values.smtp && !/^smtps?:\/\/([^:/]+@)?[^/@]+$/.test(values.smtp)) {
     throw new Error('--smtp must look like smtps://USER@HOST:PORT, with the password in ORVELLE_SMTP_PASSWORD')
   }
   const conferenceUrl = values['conference-url']

@@ -3,6 +3,7 @@ import type { Account } from '../accounts/accounts.ts'
 import { emailAddress, introductionSchema, profileSchema } from '../backend/records.ts'
 import { parseInput } from '../http/parse.ts'
 import type { Cloud, CloudFunction } from './cloud-function.ts'
+import { askForFriendship } from './friends.ts'
 
 const request = v.object({ email: v.pipe(v.string(), v.trim(), v.toLowerCase(), emailAddress) })
 
@@ -27,9 +28,6 @@ export function introduceInvited({ uid, email }: Account, { documents, circle }:
     const introduction = document.as(introductionSchema)
     if (introduction?.email !== email) continue
     documents.remove(document.path)
-    const { inviter } = introduction
-    if (inviter !== uid && circle.friendship(uid, inviter).status === 'not-requested') {
-      circle.changeFriendship(uid, inviter, { status: 'requested', requester: inviter })
-    }
+    if (introduction.inviter !== uid) askForFriendship(circle, introduction.inviter, uid)
   }
 }

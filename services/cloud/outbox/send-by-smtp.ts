@@ -38,8 +38,10 @@ export function sendBySmtp(
     host: hostname,
     port: Number(port) || undefined,
     secure: protocol === 'smtps:',
-    // The password never travels in the clear.
-    ...(username && { auth: { user: decodeURIComponent(username), pass: password }, requireTLS: true }),
+    // The password never travels in the clear. A server of the house that wants none often has a certificate of its own.
+    ...(username
+      ? { auth: { user: decodeURIComponent(username), pass: password }, requireTLS: true }
+      : { tls: { rejectUnauthorized: protocol === 'smtps:' } }),
   })
   const underWay = new Set<Promise<void>>()
   /** More tries could lock the mail account, so these wait for the next start, or until another mail gets through. */
