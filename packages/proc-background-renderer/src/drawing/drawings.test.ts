@@ -11,7 +11,7 @@ test.for([
   const scope = new Scope()
   onTestFinished(() => scope.end())
   const drawings = new Drawings(scope, { localColorId: () => 0, broadcast: async () => {} })
-  const sender = { jid: 'bob', deviceId }
+  const sender = { jid: 'bob', deviceId, colorId: 2 }
   const point = { x: 0, y: 0 }
   const names = { authorId, receiverId: 'ann:window:1' }
 
@@ -20,4 +20,5 @@ test.for([
   drawings.receive(sender, { event: 'EXTEND_DRAWING', update: { ...names, drawingId: 0, pointId: 1, point } })
 
   expect(post).toHaveBeenCalledTimes(count)
+  if (count) expect(post.mock.calls[0]![0]).toMatchObject({ payload: { colorId: 2 } }) // Not what the member says.
 })

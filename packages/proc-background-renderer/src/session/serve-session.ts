@@ -139,6 +139,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     sharing: inSession,
     control,
     viewing,
+    sessionWindows: frontend.sessionWindows,
     metrics: telemetry.steps,
     followNetwork: (session) => {
       const change = untilNetworkChange(session.scope, session.configAddress!, networkLookMs)

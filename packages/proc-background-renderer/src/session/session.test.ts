@@ -54,6 +54,8 @@ function setUp() {
   const beginSharing = vi.fn(async (_session: unknown, _settings: LocalAppSettings) => {})
   const metrics = { begin() {}, connecting() {}, connected: step(), joined() {}, interrupted() {}, left() {} }
   const transcription = new Transcription({ events: { emit: () => true }, conferences, shouldAutoStartTranscription })
+  const viewing = { startSession() {}, modes: { reset: vi.fn() } }
+  const sessionWindows = { isReturning: false }
   const starter = new SessionStarter({
     sessions,
     conferences,
@@ -78,7 +80,8 @@ function setUp() {
     screenBounds: { display: undefined as never },
     sharing: { begin: beginSharing, open() {} },
     control: { begin() {} },
-    viewing: { startSession() {} },
+    viewing,
+    sessionWindows,
   })
   const next = {
     userProfile: ann,
@@ -90,7 +93,6 @@ function setUp() {
   const native = { leaveOrvelle: step() }
   const terminals = { closeAll: step() }
   const shares = { remoteControlEnabled: true }
-  const sessionWindows = { isReturning: false }
   const leaver = new SessionLeaver({
     sessions,
     events: { emit: () => true },
@@ -109,6 +111,7 @@ function setUp() {
   })
   return {
     sessions,
+    viewing,
     database,
     conferences,
     menu,
@@ -289,6 +292,16 @@ test.each([false, true])(
     expect(app.terminals.closeAll).toHaveBeenCalledTimes(returns ? 0 : 1)
   },
 )
+
+test('the viewer stays in control of shared windows over a lost call, but not in the next one', async () => {
+  app.sessionWindows.isReturning = true
+  await app.start()
+  expect(app.viewing.modes.reset).not.toHaveBeenCalled()
+  await app.leaver.leaveSession()
+  app.sessionWindows.isReturning = false
+  await app.start()
+  expect(app.viewing.modes.reset).toHaveBeenCalledOnce()
+})
 
 test('a loss that has made the join fail is not told twice, and closes no terminal of an earlier call', async () => {
   app.conferences.open.mockRejectedValue(new Error('lost'))

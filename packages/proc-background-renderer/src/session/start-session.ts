@@ -19,8 +19,10 @@ import { debounce } from 'es-toolkit'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import type { RealtimeValues } from '../cloud/realtime-values.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
+import type { SessionWindows } from '../frontend/session-windows.ts'
 import type { MetricSteps } from '../telemetry/compose-metrics.ts'
 import type { Viewing } from '../viewing/viewing.ts'
+import type { WindowModes } from '../viewing/window-modes.ts'
 import { dateOf } from './membership/membership-record.ts'
 import { type MembershipCloud, SessionDB } from './membership/session-db.ts'
 import { openParamsOf } from './open-params.ts'
@@ -48,7 +50,8 @@ export interface StartDeps {
   transcription: Pick<Transcription, 'check' | 'offer' | 'start'>
   sharing: { begin(session: Session, settings: LocalAppSettings): Promise<void>; open(session: Session): void }
   control: { begin(session: Session): void }
-  viewing: Pick<Viewing, 'startSession'>
+  viewing: Pick<Viewing, 'startSession'> & { modes: Pick<WindowModes, 'reset'> }
+  sessionWindows: Pick<SessionWindows, 'isReturning'>
   metrics: Pick<MetricSteps, 'begin' | 'connecting' | 'connected' | 'joined'>
   monitorCallQuality(session: Session): Promise<void>
   /** Called as soon as the session knows its conference server. */
@@ -66,6 +69,7 @@ export class SessionStarter {
   /** Resolves when both conferences are open. After a rejection the session stays until the caller leaves it. */
   async startNewSession(profile: UserProfile, orvelle: OrvelleRecord, settings: LocalAppSettings): Promise<void> {
     const { sessions, configuration, menu, transcription, sharing, control, metrics, monitorCallQuality } = this.#deps
+    const { viewing, sessionWindows } = this.#deps
     const span = trace.getTraceSpan(TraceStep.SESSION_API_START_NEW_SESSION)
     if (sessions.current) {
       span.abort(AbortReason.SESSION_IN_PROGRESS)
@@ -75,7 +79,7 @@ export class SessionStarter {
     const { scope } = session
     metrics.begin(session)
     session.inlineWindowControls = configuration.inlineControlsAreEnabled(profile.uid)
-    this.#deps.viewing.startSession(scope, settings.allowRemoteControlOfReceivedWindowsOnLaunch)
+    viewing.startSession(scope, settings.allowRemoteControlOfReceivedWindowsOnLaunch)
 
     configuration.fetchTheLatestConfig().catch(() => logger.warn('Failed to fetch the latest remote config'))
     const startsTranscription = transcription.check(session)
@@ -86,6 +90,8 @@ export class SessionStarter {
     connecting.add(expectStep.cancel)
     try {
       await scope.wait(sharing.begin(session, settings))
+      // Whoever comes back into a lost call goes on in its windows as before.
+      if (!session.isContinued && !sessionWindows.isReturning) viewing.modes.reset()
       control.begin(session)
       session.onJoinStep = expectStep
       expectStep()

@@ -53,7 +53,8 @@ export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
       else if (asks) host.send({ event: 'PAIRSHELL_SHOWN_EVENT', uid, generation, sequenceNumber })
     },
     PAIRSHELL_WINDOW_EVENT: (list) => {
-      for (const { uid, size } of list.terminals) if (size) find(uid)?.resize(size)
+      const sizes = new Map(list.terminals.map(({ uid, size }) => [uid, size])) // A list can name one again and again.
+      for (const [uid, size] of sizes) if (size) find(uid)?.resize(size)
     },
   } satisfies Partial<PeerHandlers>
   return { openView, handlers }

@@ -56,7 +56,6 @@ export class Viewing {
 
   startSession(scope: Scope, opensInControlMode: boolean): void {
     this.setDefaultRemoteControlReceivedEnabled(opensInControlMode)
-    scope.add(() => this.modes.reset())
     scope.on(this.modes, 'mode-change', (canonicalId, mode) => {
       if (mode !== WindowMode.DRAW) return
       void analyticsClient().track('annotations/draw-mode-activated')
