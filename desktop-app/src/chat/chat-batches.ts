@@ -26,9 +26,11 @@ export class ChatBatches {
 
   /** The page receives batches until it reloads. */
   pageSubscribed(page: WebContents): void {
-    const forget = () => this.#listeners.delete(page)
-    page.once('did-start-loading', forget)
-    page.once('destroyed', forget)
+    const forget = () => {
+      this.#listeners.delete(page)
+      page.off('did-start-loading', forget).off('destroyed', forget)
+    }
+    page.on('did-start-loading', forget).on('destroyed', forget)
     this.#listeners.add(page)
     this.#startBatchTimer()
   }

@@ -59,7 +59,14 @@ export class ChatFolder implements Hosted<ChatFiles> {
 
   async create(file: string, bytes: Uint8Array): Promise<string | undefined> {
     const target = await this.#prepare(file)
-    return writeFile(target, bytes, { flag: 'wx' }).then(() => target, ignoring('EEXIST'))
+    try {
+      await writeFile(target, bytes, { flag: 'wx' })
+      return target
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') return undefined
+      await Promise.allSettled([rm(target)]) // The part for which the disk had room.
+      throw error
+    }
   }
 
   async move(from: string, to: string): Promise<void> {

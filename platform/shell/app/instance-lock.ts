@@ -23,7 +23,7 @@ export interface SecondInstance {
 /** The application can't keep its data. The message is written for the user. */
 export class FolderError extends Error {
   constructor(folder: string, cause: unknown) {
-    const isFull = (cause as { code?: string }).code === 'ENOSPC'
+    const isFull = ['ENOSPC', 'EDQUOT'].includes((cause as { code?: string }).code ?? '')
     super(`Orvelle can't write to ${folder}${isFull ? ', because the disk is full' : ''}.`, { cause })
   }
 }

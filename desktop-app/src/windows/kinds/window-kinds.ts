@@ -95,6 +95,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     options: ['bounds', 'zoom', 'queryParams'],
     settings: () => ({
       title: 'Confetti',
+      show: false,
       frame: false,
       transparent: true,
       hasShadow: false,
@@ -102,8 +103,9 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       skipTaskbar: true,
       hiddenInMissionControl: true,
     }),
-    // It covers the display: clicks must pass even while the page is loading.
+    // It covers the display: clicks must pass even while the page is loading, and the user may be typing.
     beforeLoad: [clickThrough],
+    afterLoad: [shownInactive, raised],
   },
   /** What members draw and point at, over a whole display. */
   'orvelle-overlay': {

@@ -1,7 +1,7 @@
 import type { WindowIds } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
 import { getWebContentsRegistry } from '@orvelle/lib-ipc/rpc/web-contents-registry.ts'
-import { creation, windows } from '../clients.ts'
+import { creation, screen, windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centredBeside, pushedOff } from './centred.ts'
 import type { SessionWindow } from './session-window.ts'
@@ -42,6 +42,7 @@ export class TutorialWindows {
     if (this.#isConfettiOpening) return
     this.#isConfettiOpening = true
     try {
+      if (!(await screen.allowsOverlays())) return // It would take the clicks on what it covers.
       const zoom = await this.#screenBounds.getZoomFactor()
       const { bounds: display } = this.#screenBounds.display
       const bounds = { ...display, x: display.x + 1 }

@@ -112,11 +112,13 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
     await scrollToEnd('instant')
   }
 
-  async function onMessagesChange(earlierCount: number): Promise<void> {
-    const { messages } = conversation
-    const hasSent = messages.length > earlierCount && identity.isOwn(messages.at(-1)!)
+  async function onMessagesChange(earlier: readonly { id: string }[]): Promise<void> {
+    const last = conversation.messages.at(-1)
+    // After an outage, older ones are sorted in before it.
+    const hasSent =
+      conversation.messages.length > earlier.length && last!.id !== earlier.at(-1)?.id && identity.isOwn(last!)
     if (hasSent || (isFollowing.value && isFocused.value)) return readToEnd()
-    range.limitGrowth(earlierCount)
+    range.limitGrowth(earlier.length)
     await nextTick()
     if (!isAtEnd()) isFollowing.value = false
     markReadIfSeen()
@@ -127,7 +129,7 @@ export function useFollowing(container: Readonly<Ref<HTMLElement | null>>) {
   watch(
     [() => conversation.scrollRequest, () => conversation.messages],
     ([request], [earlierRequest, earlierMessages]) =>
-      request === earlierRequest ? onMessagesChange(earlierMessages.length) : onScrollRequest(request.id),
+      request === earlierRequest ? onMessagesChange(earlierMessages) : onScrollRequest(request.id),
   )
 
   watch(isFocused, markReadIfSeen, { flush: 'post' })

@@ -125,7 +125,7 @@ export const useTutorial = defineStore('tutorial', {
     },
 
     async createGameWindow() {
-      if (useStay().scope.hasEnded || !isAlone()) return
+      if (useStay().scope.hasEnded || !isAlone() || this.onboardingManager.isGameWindowOpen) return
       const { wid, bwid } = await frontend().openOnboardingGame()
       // The tutorial may have ended, or a teammate arrived, while the window was being made.
       if (!this.onboardingManager.isActive) return this.closeOnboardingGame(true)

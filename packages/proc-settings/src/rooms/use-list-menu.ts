@@ -77,10 +77,7 @@ export function useListMenu({ copyLink, askToLeave }: RoomCommands) {
   }
 
   function toggleRoomMenu(orvelle: OrvelleRecord, event: MouseEvent) {
-    if (menu.value && rooms.selectedOrvelleId === orvelle.id) {
-      menu.value = undefined
-      return
-    }
+    if (menu.value && rooms.selectedOrvelleId === orvelle.id) return dismiss()
     rooms.selectedOrvelleId = orvelle.id
     const edit = () => {
       rooms.selectedOrvelleId = orvelle.id
