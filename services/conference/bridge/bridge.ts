@@ -231,9 +231,12 @@ export class Bridge {
       const pace = link ? this.#workload.paces.paceOf(link, link.takeReceivedBits()) : Infinity
       if (pace < Infinity) limits.set(id, Math.min(pace, limits.get(id) ?? Infinity))
     }
-    // Also to those without one: a former limit would stay if a single packet that lifts it were lost.
     for (const [id, endpoint] of this.#endpoints) {
-      endpoint.sendRtcp(bitrateLimit([...endpoint.streams.keys()], limits.get(id) ?? ampleRate))
+      endpoint.wasLimited ||= limits.has(id)
+      // Again and again: a limit would stay for good if the one packet that lifts it were lost. Nobody is told of an ample
+      // rate before that, as a new sender would begin with it.
+      if (endpoint.wasLimited)
+        endpoint.sendRtcp(bitrateLimit([...endpoint.streams.keys()], limits.get(id) ?? ampleRate))
     }
   }
 }

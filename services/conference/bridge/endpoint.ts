@@ -27,6 +27,8 @@ export class Endpoint {
   /** The last maximum height that the member was told to send. */
   toldHeight: number | undefined
 
+  /** Whether it has been told to send less than it could. */
+  wasLimited = false
   /** Its video is announced all the same. */
   isCameraOff = false
   constraints = noConstraints
@@ -49,6 +51,7 @@ export class Endpoint {
   /** Replaces the link and resets the state of the old one. */
   renewLink(link: MediaLink | undefined): void {
     this.link = link
+    this.wasLimited = false
     this.reception = new Reception()
     this.downlink = this.#newDownlink()
     this.feeds.clear()
