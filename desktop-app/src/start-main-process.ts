@@ -16,7 +16,6 @@ import { omit } from 'es-toolkit/object/omit'
 import type { NetLogger } from './services/net-logger.ts'
 import { app, BrowserWindow, ipcMain } from '@orvelle/shell/electron.ts'
 import { trustUsersAuthorities } from '@orvelle/shell/engine/trust-users-authorities.ts'
-import { useUsersProxy } from '@orvelle/shell/network/users-proxy.ts'
 import { systemRelease } from '@orvelle/shell/system-release.ts'
 import { handleDeepLinks } from './deep-links.ts'
 import { startEngineLog } from './engine-log.ts'
@@ -39,7 +38,6 @@ export async function startMainProcess(startLocalServices: StartLocalServices): 
   const facts = { settings, osInfo: readOSInfo(systemRelease()), mainProcessId: process.pid }
   provideInstallation(ipcMain, facts)
   trustUsersAuthorities()
-  logger.warnIfFails("The environment's proxy can't be used", useUsersProxy)
   initMainCrashReporting(installation().settings)
   startHeapAlerts('Main Process', reportMessage)
   // Windows follow the scale of their display through their zoom.
