@@ -12,5 +12,5 @@ test.each([
   ['`', 'Backquote', '`'],
   ['Enter', 'NumpadEnter', 'Enter'],
 ])('the key %s at %s is taken for %s', (key, code, name) => {
-  expect(latinKey({ key, code })).toBe(name)
+  expect(latinKey({ key, code, shiftKey: key !== key.toLowerCase() })).toBe(name)
 })

@@ -2,7 +2,7 @@
  * The key's name. On layouts without Latin letters, such as Greek and Cyrillic ones, it is what that place has on an
  * American keyboard, as programs take it for a shortcut. Pages get this function as text, so it stands alone.
  */
-export function latinKey({ key, code }: { key: string; code: string }): string {
+export function latinKey({ key, code, shiftKey }: Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey'>): string {
   if (!/^(?!\p{Script=Latin})\p{L}/u.test(key)) return key
   const signs: Record<string, string> = {
     Backquote: '`~',
@@ -15,6 +15,6 @@ export function latinKey({ key, code }: { key: string; code: string }): string {
     Slash: '/?',
   }
   const letter = /^Key(.)$/.exec(code)?.[1]
-  const [plain = key, shifted = key] = letter ? letter.toLowerCase() + letter : (signs[code] ?? [])
-  return key === key.toLowerCase() ? plain : shifted
+  if (letter) return key === key.toLowerCase() ? letter.toLowerCase() : letter
+  return signs[code]?.[Number(shiftKey)] ?? key
 }

@@ -208,7 +208,7 @@ export const mediaAdaptations: Record<string, Edit[]> = {
             switch (iceConnectionState === 'completed' && !this.wasConnected ? 'connected' : iceConnectionState) {\n`,
     },
   ],
-  // It hears of cameras otherwise, but not of a desktop that is shared again.
+  // The library already tells it of cameras, but not of a desktop whose share ends or begins again.
   'the bridge learns of every video that is turned off or on': [
     {
       file: conference,

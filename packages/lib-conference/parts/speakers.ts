@@ -13,7 +13,7 @@ export class Speakers {
   constructor(room: PartsRoom, library: Pick<ConferenceLibrary, 'mediaDevices'>) {
     this.#room = room
     room.onJoined(({ scope }) => {
-      // The players take the preferred ones, if they are there. Otherwise these are a change once they come.
+      // The players take the preferred ones. If those are missing, their arrival must count as a change.
       this.#deviceId = undefined
       this.events.emit('speakers-changed', undefined)
       followDevices(scope, library, 'audiooutput', (speakers) => {

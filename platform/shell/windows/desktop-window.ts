@@ -115,6 +115,7 @@ export class DesktopWindow extends EventEmitter {
   }
 
   unmaximize(): void {
+    if (!this.settings.isShown) this.#states = new Set() // It would come back as it was.
     this.#window?.setState('_NET_WM_STATE_MAXIMIZED_HORZ', false, '_NET_WM_STATE_MAXIMIZED_VERT')
   }
 

@@ -42,7 +42,7 @@ export class TutorialWindows {
     if (this.#isConfettiOpening) return
     this.#isConfettiOpening = true
     try {
-      if (!(await screen.allowsOverlays())) return // It would take the clicks on what it covers.
+      if (!(await screen.allowsOverlays())) return // It would cover the desktop, or take its clicks.
       const zoom = await this.#screenBounds.getZoomFactor()
       const { bounds: display } = this.#screenBounds.display
       const bounds = { ...display, x: display.x + 1 }

@@ -16,7 +16,7 @@ vi.mock('@orvelle/lib-ipc/logging/report-error.ts', () => ({ reportError() {} })
 beforeEach(signInAnn)
 
 function call(uid: string, users: CallRecord['users'], fields?: Partial<CallRecord>): CallEntry[] {
-  const times = { createdAt: 0, modifiedAt: 0, expiresAt: Infinity }
+  const times = { createdAt: 0, modifiedAt: 0, expiresAt: 0 }
   const caller = { createdBy: uid, caller: { uid, name: uid, email: '' }, deviceId: 'here' }
   const record: CallRecord = {
     ...times,
@@ -36,7 +36,6 @@ test.each([
   ['is joined and confirmed', {}, 'call room'],
   ['is not joined once cancelled', { status: 'user-cancelled' }, null],
   ["is left to the caller's device", { deviceId: 'elsewhere' }, null],
-  ['is not joined if it was placed long ago', { expiresAt: 1 }, null],
 ] as const)('an accepted outgoing call %s', async (_, fields, joined) => {
   await useCalls().onOutgoingCallUpdated(acceptedByBob(fields))
   await expect.poll(joinedRoom).toBe(joined)

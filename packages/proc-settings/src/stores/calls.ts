@@ -81,9 +81,6 @@ export const useCalls = defineStore('calls', {
         if (ringing.outgoingCall && isPending(ringing.outgoingCall)) ringing.forgetOutgoingCall()
         return
       }
-      // A call that was placed without a connection reaches the cloud once there is one, perhaps at night.
-      const isLate = entry.id !== ringing.outgoingCall?.id && Date.now() > entry.call.expiresAt
-      if (isLate) return ringing.cancelCall(entry.id)
       if (ringing.isCallGivenUp) {
         ringing.isCallGivenUp = false
         ringing.forgetOutgoingCall()

@@ -3,7 +3,7 @@ import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
-import { addDoc, runTransaction, setDoc, updateDoc } from 'firebase/firestore'
+import { doc, runTransaction, updateDoc } from 'firebase/firestore'
 import { firestore } from '../firebase-app.ts'
 import { newOrvelleRecord } from '../rooms/new-orvelle-record.ts'
 import { collectionAt, documentAt } from '../stored.ts'
@@ -35,10 +35,12 @@ export async function callUser({ caller, callee, expirationTimeout }: Call): Pro
     users: { [callee]: { status: 'pending' } },
   }
   const room = documentAt<OrvelleRecord>('orvelles', orvelle.id)
-  const [{ id: callId }] = await Promise.all([
-    addDoc(collectionAt<CallRecord>('calls2'), record),
-    setDoc(room, orvelle),
-  ])
+  const call = doc(collectionAt<CallRecord>('calls2'))
+  const callId = call.id
+  // Unlike other writes it fails without a connection. A call that went out later would ring at night.
+  await runTransaction(firestore, async (transaction) => {
+    transaction.set(call, record).set(room, orvelle)
+  })
   updateDoc(room, { metadata: { forCall: { callId } } }).catch((error: unknown) =>
     logger.report(`Failed to update orvelle metadata: ${String(error)}`, error),
   )
