@@ -10,7 +10,7 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { isRestrictedChannel } from '@orvelle/lib-ipc/rpc/relay.ts'
 import { frameInsets } from '@orvelle/lib-surfaces/pair-window-frame.ts'
-import { app, BrowserWindow, screen, webContents } from '@orvelle/shell/electron.ts'
+import { BrowserWindow, screen, webContents } from '@orvelle/shell/electron.ts'
 import type { CaptureConference } from '../capture/capture-conference.ts'
 import { resizeAnimated } from './motion/animated-resize.ts'
 import { applySizeLimits } from './motion/size-limits.ts'
@@ -81,14 +81,13 @@ export class BrowserWindowOrvelle extends DelegatingEventEmitter<EventsOf<Contra
   }
 
   focus(id: number): void {
-    app.focus({ steal: true })
     findWindow(id)?.focus()
   }
 
   moveTop(id: number, steal = false): void {
     const window = findWindow(id)
     if (!window || window.isAlwaysOnTop()) return
-    if (steal) app.focus({ steal })
+    if (steal) window.focus()
     if (window.isMinimized()) window.restore()
     // Window managers differ in which of these two ways raises a window above the focused one.
     window.setAlwaysOnTop(true, 'normal')

@@ -23,8 +23,13 @@ export function startChat(scope: Scope, roomName: string, orvelleId: string, his
   subscribeToPage(scope)
   joinSession(orvelleId)
 
+  // The page is loaded anew for each room. What is being written there waits for the user's return.
+  const composer = useComposer()
+  composer.text = sessionStorage.getItem(orvelleId) ?? ''
+
   // No component is unmounted when the page unloads.
   const tearDown = () => {
+    sessionStorage.setItem(orvelleId, composer.text)
     recording.discard()
     void history.saveAll()
   }

@@ -106,12 +106,6 @@ class App extends EventEmitter {
     this.#relaunch = options
   }
 
-  /** Brings the application to the front. */
-  focus(_options?: { steal: boolean }): void {
-    const window = [...allWindows.values()].find((each) => each.isVisible())
-    window?.focus()
-  }
-
   setAsDefaultProtocolClient(scheme: string, program = process.execPath, args = process.argv.slice(1, 2)): boolean {
     return setSchemeHandler(scheme, [program, ...args].map(lastingPath))
   }

@@ -7,7 +7,7 @@ import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { STARTED_BY } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { windows } from '../clients.ts'
-import type { Dialogs } from './dialogs.ts'
+import type { Dialog, Dialogs } from './dialogs.ts'
 import type { SessionWindows } from './session-windows.ts'
 
 const logger = rootLogger.namespace('frontend-controller')
@@ -63,14 +63,13 @@ export class DialogRequests {
     setTimeout(() => void windows.sendToWebContents(ids.wcId, 'tab', tab), tabDelayMs)
   }
 
-  /** An open one may be covered by the browser that the user has been to, and holds what they have typed. */
   async openEmailSignInDialog(): Promise<void> {
-    const open = this.#dialogs.find('email-signin-dialog')
-    if (open) await windows.focus(open.ids.bwId)
-    else await this.#dialogs.open('email-signin-dialog')
+    await this.#show('email-signin-dialog')
   }
 
   setOrvelleForInvite(orvelle: OrvelleRecord): void {
+    const isForAnother = orvelle.id !== this.#orvelleForInvite?.id && this.#dialogs.find('email-invite-dialog')
+    if (isForAnother) void this.#dialogs.closeDialog()
     this.#orvelleForInvite = orvelle
   }
 
@@ -79,7 +78,7 @@ export class DialogRequests {
   }
 
   async openEmailInviteDialog(): Promise<number> {
-    const { ids } = await this.#dialogs.open('email-invite-dialog')
+    const { ids } = await this.#show('email-invite-dialog')
     return ids.bwId
   }
 
@@ -127,6 +126,14 @@ export class DialogRequests {
       while (obstacle()) await Promise.allSettled([obstacle()])
       if (this.#sessionWindows.isSessionInProgress() || !this.#isSignedIn()) return
     }
-    await this.#dialogs.open(kind)
+    await this.#show(kind)
+  }
+
+  /** An open one may be covered by another window, and holds what the user has typed. */
+  async #show(kind: DialogKind): Promise<Dialog> {
+    const open = this.#dialogs.find(kind)
+    if (!open) return this.#dialogs.open(kind)
+    await windows.focus(open.ids.bwId)
+    return open
   }
 }

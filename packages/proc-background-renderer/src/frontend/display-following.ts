@@ -3,6 +3,7 @@ import type { Point, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { MAIN_MENU_HEIGHT, MAIN_MENU_WIDTH } from '@orvelle/lib-ipc/helpers/app-constants.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { clampIntoArea } from '@orvelle/lib-surfaces/rectangles.ts'
 import { windows } from '../clients.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { centred } from './centred.ts'
@@ -51,11 +52,10 @@ export class DisplayFollowing {
     const { display } = screenBounds
     const { workArea } = display
     await move(mainMenu, () => centred({ width: MAIN_MENU_WIDTH * zoom, height: MAIN_MENU_HEIGHT * zoom }, workArea))
-    await move(
-      sessionWindow,
-      ({ width }) =>
-        maybeGetPersistedSharingBounds(display) ?? { x: workArea.x + workArea.width - width, y: workArea.y },
-    )
+    // It keeps its size, which can be too large for the place that it had.
+    const upperRight = { x: Infinity, y: workArea.y }
+    const { x, y } = maybeGetPersistedSharingBounds(display) ?? upperRight
+    await move(sessionWindow, (size) => clampIntoArea({ ...size, x, y }, workArea))
     if (sessionWindow.id !== undefined) await overlays.show()
     await move(dialogs, (size) => centred(size, workArea))
   }

@@ -88,6 +88,7 @@ class FakeDesktop {
     serveParts(transport, orvelleNative, [native])
     const screen: Partial<ScreenService> = {
       allowsOverlays: async () => true,
+      missingCastPackages: async () => undefined,
       getAllDisplays: async () => this.displays,
       getDisplayNearestPoint: async () => this.displays[0]!,
       getPrimaryDisplay: async () => this.displays[0]!,

@@ -7,7 +7,7 @@ import { useIdentity } from '../stores/identity.ts'
 import { useDrawnRange } from './use-drawn-range.ts'
 import { useWindowFocus } from './use-window-focus.ts'
 
-const settleMs = 500
+const settleMs = 800
 const flushMs = 500
 const endTolerancePx = 50
 const fitTolerancePx = 10

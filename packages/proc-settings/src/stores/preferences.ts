@@ -59,8 +59,14 @@ export const usePreferences = defineStore('preferences', {
 async function changeRemoteControl(): Promise<void> {
   const session = sessionWindow()
   const isSharing = (await session?.numLocalWindowsShared) !== 0
-  if (!usePreferences().localAppSettings.allowRemoteControlOnLaunch) await session?.disableRemoteControl()
-  else if (!isSharing) await session?.enableRemoteControl()
+  if (!usePreferences().localAppSettings.allowRemoteControlOnLaunch) {
+    // A lost call can be about to come back. Usually there is none, which is an error.
+    if (!session)
+      return sessionApi()
+        .setRemoteControlEnabledOfOurSharedWindows(false)
+        .catch(() => {})
+    await session.disableRemoteControl()
+  } else if (!isSharing) await session?.enableRemoteControl()
 }
 
 export function persistPreferences(): void {

@@ -3,7 +3,7 @@ import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
-import { doc, runTransaction, updateDoc } from 'firebase/firestore'
+import { doc, runTransaction, type Transaction, updateDoc } from 'firebase/firestore'
 import { firestore } from '../firebase-app.ts'
 import { newOrvelleRecord } from '../rooms/new-orvelle-record.ts'
 import { collectionAt, documentAt } from '../stored.ts'
@@ -38,9 +38,8 @@ export async function callUser({ caller, callee, expirationTimeout }: Call): Pro
   const call = doc(collectionAt<CallRecord>('calls2'))
   const callId = call.id
   // Unlike other writes it fails without a connection. A call that went out later would ring at night.
-  await runTransaction(firestore, async (transaction) => {
-    transaction.set(call, record).set(room, orvelle)
-  })
+  const create = async (transaction: Transaction) => void transaction.set(call, record).set(room, orvelle)
+  await runTransaction(firestore, create, { maxAttempts: 1 })
   updateDoc(room, { metadata: { forCall: { callId } } }).catch((error: unknown) =>
     logger.report(`Failed to update orvelle metadata: ${String(error)}`, error),
   )
