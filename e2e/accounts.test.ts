@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { CallEntry, UserPresenceRecord } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
+import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { Application, removeWithProcesses } from './application.ts'
@@ -10,7 +11,7 @@ import { startLocalCloud } from './fixtures/services/local-cloud.ts'
 import { Person } from './fixtures/services/person.ts'
 import { expectErrors } from './logged-errors.ts'
 
-const port = 22310
+const port = await findFreePort()
 
 /** Starts a separate application for each name. The same folder and name restart the same installation. */
 async function open(display: string, folder: string, name: string): Promise<Person> {
@@ -115,6 +116,7 @@ test('two people find each other in a room, call each other, and find everything
   const cancelledRoom = await call()
   const isCancelled = async () => (await callOf(bob, 'incoming')())?.call.orvelle.id === cancelledRoom.id
   await expect.poll(isCancelled).toBe(true)
+  await expect.poll(callOf(ann, 'outgoing')).toMatchObject({ call: { orvelle: { id: cancelledRoom.id } } })
   const second = (await callOf(ann, 'outgoing')())!
   await ann.do(([user, id]) => services.cloud.cancelCall(user, id), [annsProfile, second.id] as const)
   await expect.poll(isCancelled).toBe(false)

@@ -10,7 +10,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { makeInstaller, publish } from '../scripts/make-release.ts'
 import { stageApplication } from '../scripts/stage-application.ts'
 import { Application, findProcesses, removeWithProcesses } from './application.ts'
-import { inputOn, noticeSeconds } from './fixtures/input.ts'
+import { inputOn } from './fixtures/input.ts'
 import { startUpdateServer } from './fixtures/update-server.ts'
 import { expectErrors } from './logged-errors.ts'
 import { until } from './patience.ts'
@@ -100,9 +100,7 @@ test('an installed application updates itself, but not to a damaged or wrongly s
   const goingBack = run(path.join(older, 'node'), [path.join(older, 'installer/install.ts')], {
     env: { ...env, DISPLAY: screen.display, XAUTHORITY: process.env.XAUTHORITY },
   })
-  const { xdotool } = inputOn(screen.display)
-  const box = await xdotool('search', '--sync', '--onlyvisible', '--name', '^Orvelle$')
-  await xdotool('windowactivate', '--sync', box, 'sleep', noticeSeconds, 'key', 'Tab', 'Return')
+  await inputOn(screen.display).dismiss('^Orvelle$', 'Tab', 'Return')
   await goingBack
   expect(await readlink(path.join(versions, 'current'))).toMatch(version)
 })

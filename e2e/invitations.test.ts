@@ -26,6 +26,17 @@ async function start() {
 const byId = (page: Page, id: string) => page.locator(`#${id}`)
 const closed = (page: Page) => expect.poll(() => page.isClosed()).toBe(true)
 
+/** Waits for a text that can be gone before Playwright looks again. */
+const showing = (page: Page, text: string) =>
+  page.evaluate(
+    (text) =>
+      new Promise<void>((resolve) => {
+        const look = () => (document.body.textContent!.includes(text) ? resolve() : requestAnimationFrame(look))
+        look()
+      }),
+    text,
+  )
+
 test('people are invited into a room by mail, by its link and by a meeting', async () => {
   const { ann, cloud, openedAddress } = await start()
   const open = async () => {
@@ -61,14 +72,13 @@ test('people are invited into a room by mail, by its link and by a meeting', asy
     [emails, link] as const,
   )
   await expect(mails).rejects.toThrow('not allowed')
-  await Promise.all([dialog.getByText('Invite Sent').waitFor(), send.click({ clickCount: 3 })])
+  await Promise.all([showing(dialog, 'Invite Sent'), send.click({ clickCount: 3 })])
   await closed(dialog)
   expect(await cloud.mailsTo('carol@example.com')).toHaveLength(1)
   expect(await cloud.mailsTo('bob@example.com')).toHaveLength(1)
 
   dialog = await open()
-  await dialog.getByText('Copy', { exact: true }).click()
-  await dialog.getByText('Copied!').waitFor()
+  await Promise.all([showing(dialog, 'Copied!'), dialog.getByText('Copy', { exact: true }).click()])
   await closed(dialog)
   expect(await ann.do(() => services.application.getClipboardText())).toBe(link)
 

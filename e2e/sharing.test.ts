@@ -70,6 +70,7 @@ const expectPairWindows = (member: Member, count: number) =>
 async function openShareBox(member: Member): Promise<number> {
   await member.click('Select screen region to share')
   const box = await shownWindow(member, 'Screen region to share:play')
+  await expect.poll(() => colourAt(member.display, 102, 600)).toBe(gold) // Before that it takes no clicks.
   onTestFinished(() => member.display.tellWindowManager(box, '_NET_CLOSE_WINDOW', [0, 2]))
   return box
 }
@@ -390,7 +391,7 @@ test('picked windows reach two viewers with their size and menus, and nothing el
   await xdotool(ann, 'windowactivate', '--sync', notes.id)
 
   // The capture rests while nobody is there, and the share continues for the next member who joins.
-  expect(await isCapturing(ann)).toBe(true)
+  await expect.poll(() => isCapturing(ann)).toBe(true)
   await Promise.all([bob.leave(), cat.application.kill()])
   await expect.poll(() => isCapturing(ann)).toBe(false)
   await expectBackInMainMenu(bob)

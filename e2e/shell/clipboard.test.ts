@@ -9,7 +9,8 @@ test('text is cut and pasted between the pages and the main process', async () =
   await window.loadURL('http://orvelle.localhost/field.html')
   const text = () => window.webContents.executeJavaScript('document.querySelector("textarea").value')
   clipboard.writeText('from the main process ✓')
-  await hands.click(50, 30)
+  const focused = () => window.webContents.executeJavaScript('document.hasFocus() && document.activeElement.localName')
+  await expect.poll(focused).toBe('textarea')
 
   await hands.press('Control+v')
   await expect.poll(text).toBe('from the main process ✓')

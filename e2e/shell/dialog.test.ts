@@ -28,6 +28,7 @@ const shownText = async () => (await inOwnPages('document.body.innerText')).join
 /** Shows a message box, and waits until it takes keys. */
 async function opening(show: () => void): Promise<void> {
   await hands.opening(show)
+  await expect.poll(() => inOwnPages('document.hasFocus()')).toContain(true)
   await sleep(noticeMs)
 }
 
@@ -63,7 +64,9 @@ test('several boxes can be open at once, also after a long idle time', async () 
 
   expect((await answer(() => ask('Second'), 'Right', 'Enter')).response).toBe(1)
 
-  await sleep(300 + noticeMs) // The focus returns to the first box.
+  const isFirst = `document.hasFocus() && document.body.innerText.includes('First')`
+  await expect.poll(() => inOwnPages(isFirst)).toContain(true)
+  await sleep(noticeMs)
   await hands.press('Enter')
   expect((await first)?.response).toBe(0)
 })

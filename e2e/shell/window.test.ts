@@ -82,6 +82,7 @@ test('the user moves and resizes a frameless window, and closes it unless a list
   await hands.drag([500, 220], [440, 190], becomes({ ...bounds, x: 240, y: 170 }))
   await hands.drag([739, 469], [789, 509], becomes({ x: 240, y: 170, width: 550, height: 340 }))
 
+  await expect.poll(() => window.webContents.executeJavaScript('innerWidth')).toBe(550) // It takes clicks there.
   const closeButton = [770, 185] as const
   window.once('close', (event) => event.preventDefault())
   await Promise.all([once(window, 'kept'), hands.click(...closeButton)])
@@ -197,9 +198,10 @@ test('a window is seen once its program has painted the whole of it', async () =
 
 test('a window is seen only with its page, also when that is busy, and takes no click before', async () => {
   const below = await open({ width: 150 })
+  await expect.poll(() => colourAt(350, 300)).toBe('ffcc00')
   await below.webContents.executeJavaScript(`isClicked = false; addEventListener('click', () => (isClicked = true))`)
   const window = await open({ show: false })
-  void window.webContents.executeJavaScript('for (const end = Date.now() + 500; Date.now() < end; );')
+  void window.webContents.executeJavaScript('for (const end = Date.now() + 3000; Date.now() < end; );')
   const seen = new Set([await colourAt(500, 300)])
   window.showInactive()
   window.moveTop()
@@ -374,6 +376,7 @@ test("a link that is dropped on another window isn't opened", async () => {
     document.body.innerHTML = '<a href="${address}">A link</a>'
     ended = new Promise((resolve) => addEventListener('dragend', () => resolve(true)))
     true`)
+  await expect.poll(() => colourAt(400, 400)).toBe('ffffff')
   await sleep(500) // The link has to be on the screen.
   await hands.drag([30, 218], [1000, 400], () => sleep(500))
   await window.webContents.executeJavaScript('ended')

@@ -66,7 +66,7 @@ test('a response that the client stops reading is ended, and one that has nothin
     if (url === '/unread') answer.write(Buffer.alloc(50_000_000))
   })
   await Promise.all([silent, unread])
-  await expect.poll(() => ends, { timeout: 5000 }).toEqual(['/unread'])
+  await expect.poll(() => ends).toEqual(['/unread'])
 })
 
 test('a client asks again over its connection, but one that does not wait for the response loses it', async () => {
@@ -98,7 +98,7 @@ test('a client asks again over its connection, but one that does not wait for th
   let received = 0
   const quick = await askAtOnce('/quick', 2)
   quick.on('data', ({ length }: Buffer) => (received += length))
-  await expect.poll(() => received, { timeout: 5000 }).toBeGreaterThan(400_000)
+  await expect.poll(() => received).toBeGreaterThan(400_000)
 
   await once((await askAtOnce('/hasty', 300)).resume(), 'close')
   expect(asked.filter((url) => url === '/hasty').length).toBeLessThan(3)
@@ -140,7 +140,7 @@ test('a client cannot keep a connection that its service has refused or ended, o
     expect(String(await once(client, 'data'))).toContain(url === '/refused' ? '403' : '101')
     client.pause()
   }
-  await expect.poll(openConnections, { timeout: 5000 }).toBe(0)
+  await expect.poll(openConnections).toBe(0)
 })
 
 test('a renewed certificate is used without a restart, and the log tells of a killed service but not the key of the outbox', async () => {

@@ -14,7 +14,7 @@ type WindowEvents = {
 export const browserWindowOrvelle = service('browser-window-orvelle', {
   ...events<WindowEvents>(),
   moveAbove: call<(id: number, mediaSourceId: string) => Promise<void>>(),
-  /** With `steal` the application takes the focus first. */
+  /** With `steal` the window takes the focus first. */
   moveTop: call<(id: number, steal?: boolean) => Promise<void>>(),
   showInactive: call<(id: number) => Promise<void>>(),
   hide: call<(id: number) => Promise<void>>(),

@@ -16,7 +16,7 @@ export async function quitApplication(
   logger.info('Quitting application')
   await leaveConferences(conferences)
   await logger.errorIfFails('frontendWindow.onAppQuit', withTimeout(mainMenu.onAppQuit(), 1000))
-  await logger.errorIfFails('OrvelleNative.stopDisplayScaleMonitor', withTimeout(native.stopDisplayScaleMonitor(), 200))
+  await logger.warnIfFails('OrvelleNative.stopDisplayScaleMonitor', withTimeout(native.stopDisplayScaleMonitor(), 200))
   await saveChanges(waitForPendingWrites)
   logger.info('Done quitting application')
   await app.quit(true)

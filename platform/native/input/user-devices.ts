@@ -36,7 +36,7 @@ export class UserDevices extends EventEmitter<{ typed: []; clicked: []; scrolled
     return this.#actedAt
   }
 
-  /** The same on the X server's clock. In a Wayland session, the X server doesn't hear all. */
+  /** When they last did anything, on the X server's clock. In a Wayland session, the X server doesn't hear all. */
   get serverTime(): number {
     return this.#serverTime
   }

@@ -26,7 +26,7 @@ export class ShareBoxes {
       // Only X11 windows could be shown, also those that the user has covered with others.
       return desktop.showErrorBox({
         title: "A region can't be shared in a Wayland session",
-        content: 'Please share the entire screen instead.',
+        content: 'Please share the entire screen instead. The sharing dialog says what that needs.',
       })
     }
     const zoom = await this.#screenBounds.getZoomFactor()
