@@ -23,6 +23,7 @@ import { TerminalWindow } from './fixtures/meeting/terminal-window.ts'
 
 const [blue, green, red, orange, white] = [0x3060c0, 0x20a040, 0xe01010, 0xf08020, 0xffffff]
 const hoveredGrey = 0x666666
+const gold = 0xffd700
 
 const { members, room } = await sharedTeam(['Ann', 'Bob', 'Cat'])
 const [ann, bob, cat] = members

@@ -153,7 +153,10 @@ test('a Main Menu that crashes opens anew, also during the start', async () => {
   await application.crash('settings')
   await application.logged(isStarted)
   await application.logged(opening, 2)
-  const shown = () => inputOn(screen.display).xdotool('search', '--onlyvisible', '--name', '^Orvelle$').catch(() => '')
+  const shown = () =>
+    inputOn(screen.display)
+      .xdotool('search', '--onlyvisible', '--name', '^Orvelle$')
+      .catch(() => '')
   await expect.poll(shown).not.toBe('')
   const crashed = await shown()
   await application.crash('settings')
