@@ -1,7 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { startVirtualDisplay } from '../virtual-display.ts'
 import { XDisplay } from '../x11/x-display.ts'
-import { Clipboard } from './clipboard.ts'
+import { Clipboard, textFormats } from './clipboard.ts'
 
 test('texts of any length go both ways between programs', async () => {
   const { display, stop } = await startVirtualDisplay()
@@ -47,4 +48,24 @@ test('every format of another program can be put back after a text took its plac
   await expect.poll(() => theirs.readText()).toBe('bold')
   const restored = await theirs.readFormats()
   for (const [name, data] of copied) expect(restored.get(name)?.equals(data), name).toBe(true)
+})
+
+test('all formats are read of what a program copies while those of the copy before are being read', async () => {
+  const { display, stop } = await startVirtualDisplay()
+  onTestFinished(stop)
+  const [ours, editor, browser] = [new Clipboard(), new Clipboard(), new Clipboard()]
+  for (const clipboard of [ours, editor, browser]) await clipboard.connect(await XDisplay.open(display))
+  const html = ['text/html', Buffer.from('<b>bold</b>')] as const
+
+  for (let round = 0; round < 60; round++) {
+    editor.writeText(`plain ${round}`)
+    await expect.poll(() => ours.readText(), { interval: 2 }).toBe(`plain ${round}`)
+    const isRead = ours.readFormats()
+    await sleep(round / 20) // The moment that matters is short, and comes sooner or later.
+    browser.writeFormats(new Map([...textFormats(`bold ${round}`), html]))
+    await isRead
+    await expect.poll(() => ours.readText(), { interval: 2 }).toBe(`bold ${round}`)
+
+    expect([...(await ours.readFormats()).keys()]).toContain('text/html')
+  }
 })
