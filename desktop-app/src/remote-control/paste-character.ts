@@ -32,6 +32,7 @@ export async function pasteCharacter(
   await press()
   await fetched
   await sleep(announcementMs) // It may have been the desktop itself, which keeps a copy.
-  clipboard.writeFormats(saved, { unlessChanged: true })
-  marked.own(textFormats(savedMark?.toString() ?? ''), { unlessChanged: true })
+  // The user may have copied or marked something meanwhile.
+  if (clipboard.isOurs) clipboard.writeFormats(saved, { unlessChanged: true })
+  if (marked.isOurs) marked.own(textFormats(savedMark?.toString() ?? ''), { unlessChanged: true })
 }

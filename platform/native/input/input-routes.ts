@@ -253,6 +253,13 @@ export class InputRoutes {
     return (await this.isKeyboardGrabbed()) ? this.findFrontMenu() : undefined
   }
 
+  /** The menu that a click there is for. Chromium's have the clicks, but not the keys. */
+  async findMenuAt(point: Point): Promise<number | undefined> {
+    const menu = await this.findGrabbingMenu()
+    if (menu !== undefined || (await this.findWindowAt(point)) !== undefined) return menu
+    return this.findPartAt(point)
+  }
+
   async #isMenu(window: number): Promise<boolean> {
     const { overrideRedirect, mapState, klass } = await this.#attributes(window)
     // GNOME's window manager has an invisible window behind all others.

@@ -23,7 +23,9 @@ export class MarkedText {
   /** Call before a member may paste it. */
   async hide(): Promise<void> {
     if (this.#isMembers || this.#hidden) return
+    const { changedAt } = this.#selection
     const text = await this.#selection.read(utf8, patienceMs)
+    if (this.#selection.changedAt !== changedAt) return this.hide() // It can be a member's now.
     this.#selection.own(new Map([[utf8, nothing]]))
     this.#hidden = text ?? nothing
   }

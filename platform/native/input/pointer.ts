@@ -108,6 +108,11 @@ export class Pointer {
     return this.#hasModifier
   }
 
+  /** Whether the user has pressed no key or button since a member last clicked. */
+  get isMembersClickLast(): boolean {
+    return this.#pressedSince > this.#user.actedAt
+  }
+
   /** How long a member's click still lasts at least. */
   get pressMs(): number {
     return Math.max(0, this.#pressedSince + shortestPressMs - performance.now())
