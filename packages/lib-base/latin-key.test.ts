@@ -8,9 +8,12 @@ test.each([
   ['ж', 'Semicolon', ';'],
   ['Х', 'BracketLeft', '{'],
   ['む', 'Backslash', 'む'],
+  ['{', 'KeyV', 'v'], // on an Arabic keyboard
+  ['ि', 'KeyF', 'f'], // on a Hindi keyboard
   ['v', 'Period', 'v'], // on a Dvorak keyboard
+  ['"', 'KeyQ', '"'],
   ['`', 'Backquote', '`'],
   ['Enter', 'NumpadEnter', 'Enter'],
 ])('the key %s at %s is taken for %s', (key, code, name) => {
-  expect(latinKey({ key, code, shiftKey: key !== key.toLowerCase() })).toBe(name)
+  expect(latinKey({ key, code, shiftKey: /[{"\p{Lu}]/u.test(key) })).toBe(name)
 })

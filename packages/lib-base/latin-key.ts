@@ -3,7 +3,9 @@
  * American keyboard, as programs take it for a shortcut. Pages get this function as text, so it stands alone.
  */
 export function latinKey({ key, code, shiftKey }: Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey'>): string {
-  if (!/^(?!\p{Script=Latin})\p{L}/u.test(key)) return key
+  // With Shift, Arabic keyboards have signs in the place of many letters, and Latin ones only others.
+  const isArabicSign = shiftKey && code.startsWith('Key') && /^[[\]{}/~`÷×،؛’]$/.test(key)
+  if (!isArabicSign && !/^(?!\p{Script=Latin})[\p{L}\p{M}]/u.test(key)) return key
   const signs: Record<string, string> = {
     Backquote: '`~',
     BracketLeft: '[{',
