@@ -139,7 +139,6 @@ export function serveSession(surroundings: SessionSurroundings) {
     sharing: inSession,
     control,
     viewing,
-    sessionWindows: frontend.sessionWindows,
     metrics: telemetry.steps,
     followNetwork: (session) => {
       const change = untilNetworkChange(session.scope, session.configAddress!, networkLookMs)

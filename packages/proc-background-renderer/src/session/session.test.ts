@@ -55,7 +55,6 @@ function setUp() {
   const metrics = { begin() {}, connecting() {}, connected: step(), joined() {}, interrupted() {}, left() {} }
   const transcription = new Transcription({ events: { emit: () => true }, conferences, shouldAutoStartTranscription })
   const viewing = { startSession() {}, modes: { reset: vi.fn() } }
-  const sessionWindows = { isReturning: false }
   const starter = new SessionStarter({
     sessions,
     conferences,
@@ -81,7 +80,6 @@ function setUp() {
     sharing: { begin: beginSharing, open() {} },
     control: { begin() {} },
     viewing,
-    sessionWindows,
   })
   const next = {
     userProfile: ann,
@@ -93,6 +91,7 @@ function setUp() {
   const native = { leaveOrvelle: step() }
   const terminals = { closeAll: step() }
   const shares = { remoteControlEnabled: true }
+  const sessionWindows = { isReturning: false }
   const leaver = new SessionLeaver({
     sessions,
     events: { emit: () => true },
@@ -268,6 +267,7 @@ test.each<[string, () => unknown, { opened: boolean[]; windowsClosed: number; re
   )
   expect(gallery.interrupted).toHaveBeenCalledTimes(windowsClosed)
   expect(app.comeBack.afterLossOf).toHaveBeenCalledTimes(returns)
+  expect(app.viewing.modes.reset).toHaveBeenCalledOnce() // By the first start.
 })
 
 test('whoever prevents the others from controlling while the network changes still does so afterwards', async () => {
@@ -292,16 +292,6 @@ test.each([false, true])(
     expect(app.terminals.closeAll).toHaveBeenCalledTimes(returns ? 0 : 1)
   },
 )
-
-test('the viewer stays in control of shared windows over a lost call, but not in the next one', async () => {
-  app.sessionWindows.isReturning = true
-  await app.start()
-  expect(app.viewing.modes.reset).not.toHaveBeenCalled()
-  await app.leaver.leaveSession()
-  app.sessionWindows.isReturning = false
-  await app.start()
-  expect(app.viewing.modes.reset).toHaveBeenCalledOnce()
-})
 
 test('a loss that has made the join fail is not told twice, and closes no terminal of an earlier call', async () => {
   app.conferences.open.mockRejectedValue(new Error('lost'))

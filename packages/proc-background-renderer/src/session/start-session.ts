@@ -19,7 +19,6 @@ import { debounce } from 'es-toolkit'
 import type { RemoteConfigService } from '../cloud/configuration/remote-config-service.ts'
 import type { RealtimeValues } from '../cloud/realtime-values.ts'
 import type { ScreenBounds } from '../display/screen-bounds.ts'
-import type { SessionWindows } from '../frontend/session-windows.ts'
 import type { MetricSteps } from '../telemetry/compose-metrics.ts'
 import type { Viewing } from '../viewing/viewing.ts'
 import type { WindowModes } from '../viewing/window-modes.ts'
@@ -51,7 +50,6 @@ export interface StartDeps {
   sharing: { begin(session: Session, settings: LocalAppSettings): Promise<void>; open(session: Session): void }
   control: { begin(session: Session): void }
   viewing: Pick<Viewing, 'startSession'> & { modes: Pick<WindowModes, 'reset'> }
-  sessionWindows: Pick<SessionWindows, 'isReturning'>
   metrics: Pick<MetricSteps, 'begin' | 'connecting' | 'connected' | 'joined'>
   monitorCallQuality(session: Session): Promise<void>
   /** Called as soon as the session knows its conference server. */
@@ -69,7 +67,7 @@ export class SessionStarter {
   /** Resolves when both conferences are open. After a rejection the session stays until the caller leaves it. */
   async startNewSession(profile: UserProfile, orvelle: OrvelleRecord, settings: LocalAppSettings): Promise<void> {
     const { sessions, configuration, menu, transcription, sharing, control, metrics, monitorCallQuality } = this.#deps
-    const { viewing, sessionWindows } = this.#deps
+    const { viewing } = this.#deps
     const span = trace.getTraceSpan(TraceStep.SESSION_API_START_NEW_SESSION)
     if (sessions.current) {
       span.abort(AbortReason.SESSION_IN_PROGRESS)
@@ -90,8 +88,9 @@ export class SessionStarter {
     connecting.add(expectStep.cancel)
     try {
       await scope.wait(sharing.begin(session, settings))
-      // Whoever comes back into a lost call goes on in its windows as before.
-      if (!session.isContinued && !sessionWindows.isReturning) viewing.modes.reset()
+      // After a change of network, the user goes on in the shared windows as before. After a longer time away, a window
+      // could come up under their next click.
+      if (!session.isContinued) viewing.modes.reset()
       control.begin(session)
       session.onJoinStep = expectStep
       expectStep()
