@@ -174,7 +174,10 @@ export class AppUpdater implements Hosted<Contract> {
       if (this.#installed !== release.version) {
         const installer = await this.#client.download(release, reports, signal)
         // No installer takes the place of a newer version, which can have been withdrawn.
-        if (this.#installed) this.#application.keepThisVersion()
+        if (this.#installed && lt(release.version, this.#installed)) {
+          this.#application.keepThisVersion()
+          this.#installed = undefined
+        }
         await runInstaller(installer)
         this.#installed = release.version
       }

@@ -125,7 +125,7 @@ test('a mail that has waited for days is not sent any more', async () => {
   const { send, states, end } = startSending(folder, url)
   onTestFinished(end)
   send('new@example.com')
-  await expect.poll(states).toEqual(['SUCCESS', 'RETRY'])
+  await expect.poll(states).toEqual(['SUCCESS', 'ERROR'])
   expect(lines.join()).not.toContain('old@')
 })
 

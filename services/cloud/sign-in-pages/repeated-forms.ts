@@ -1,5 +1,7 @@
 /** Who sees no answer clicks again, and a browser shows only the last one that it has asked for. */
 const repeatMs = 5000
+/** A stranger could fill the memory with longer ones, and no page of ours has them. */
+const longestForm = 2000
 
 /** A form that comes twice, as by a double click, gets the answer of the first time. */
 export class RepeatedForms<Answer> {
@@ -8,6 +10,7 @@ export class RepeatedForms<Answer> {
   answer(form: string, act: () => Promise<Answer>): Promise<Answer> {
     const known = this.#answers.get(form)
     if (known) return known
+    if (form.length > longestForm) return act()
     const answer = act()
     this.#answers.set(form, answer)
     const forget = () => void setTimeout(() => this.#answers.delete(form), repeatMs).unref()
