@@ -222,7 +222,6 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
 
   /** Maps the window and shows it with this opacity as soon as it is painted. */
   reveal(opacity: number): void {
-    this.#unpainted = undefined
     this.setOpacity(0)
     this.#unpainted = { opacity }
     this.#passClicks()
