@@ -140,7 +140,7 @@ export class LentClipboard implements Hosted<ClipboardKeeper & MembersPart> {
   async #lend(member: string, window: number): Promise<void> {
     if (this.#holder === undefined) {
       await (this.#lending ??= this.#begin(member, window).finally(() => (this.#lending = undefined)))
-    }
+    } else this.#clipboard.moveReader(window)
     this.#borrower = member
     this.#window = window
   }

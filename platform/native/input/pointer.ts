@@ -40,6 +40,8 @@ const lingerMs = 1500
  * and Java takes two clicks with that between them for no double click.
  */
 const clickMs = 400
+/** A program takes up to so long to tell that a text has been marked by a click or drag. */
+const markMs = 1000
 /** As a rule the menu has opened after this time. */
 const menuDueMs = 500
 
@@ -108,9 +110,10 @@ export class Pointer {
     return this.#hasModifier
   }
 
-  /** Whether the user has pressed no key or button since a member last clicked. */
-  get isMembersClickLast(): boolean {
-    return this.#pressedSince > this.#user.actedAt
+  /** Whether a member can have marked a text just now. Of the user, nothing is heard in a program without an X window. */
+  get isMembersMark(): boolean {
+    const isRecent = this.#held.size > 0 || performance.now() < this.#releasedAt + markMs
+    return isRecent && this.#pressedSince > this.#user.actedAt
   }
 
   /** How long a member's click still lasts at least. */
