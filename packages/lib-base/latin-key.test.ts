@@ -9,9 +9,10 @@ test.each([
   ['Х', 'BracketLeft', '{'],
   ['む', 'Backslash', 'む'],
   ['{', 'KeyV', 'v'], // on an Arabic keyboard
+  ["'", 'KeyW', 'w'], // on a Hebrew keyboard
   ['ि', 'KeyF', 'f'], // on a Hindi keyboard
   ['v', 'Period', 'v'], // on a Dvorak keyboard
-  ['"', 'KeyQ', '"'],
+  ["'", 'KeyQ', "'"],
   ['`', 'Backquote', '`'],
   ['Enter', 'NumpadEnter', 'Enter'],
 ])('the key %s at %s is taken for %s', (key, code, name) => {

@@ -3,9 +3,9 @@
  * American keyboard, as programs take it for a shortcut. Pages get this function as text, so it stands alone.
  */
 export function latinKey({ key, code, shiftKey }: Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey'>): string {
-  // With Shift, Arabic keyboards have signs in the place of many letters, and Latin ones only others.
-  const isArabicSign = shiftKey && code.startsWith('Key') && /^[[\]{}/~`÷×،؛’]$/.test(key)
-  if (!isArabicSign && !/^(?!\p{Script=Latin})[\p{L}\p{M}]/u.test(key)) return key
+  // Arabic keyboards with Shift, and Hebrew ones without, have signs in the place of some letters. Latin ones have others.
+  const signsForLetters = shiftKey ? /^Key.[[\]{}/~`'÷×،؛’«»]$/ : /^Key(Q\/|W')$/
+  if (!signsForLetters.test(code + key) && !/^(?!\p{Script=Latin})[\p{L}\p{M}]/u.test(key)) return key
   const signs: Record<string, string> = {
     Backquote: '`~',
     BracketLeft: '[{',

@@ -57,15 +57,15 @@ export const usePreferences = defineStore('preferences', {
 
 /** The running session follows the preference, except that nothing is opened to control which is shared already. */
 async function changeRemoteControl(): Promise<void> {
-  const isAllowed = usePreferences().localAppSettings.allowRemoteControlOnLaunch
+  const isAllowed = () => usePreferences().localAppSettings.allowRemoteControlOnLaunch
   const session = sessionWindow()
   if (!session) {
     // A lost call can be about to come back. Usually there is none, which is an error.
     await sessionApi()
-      .setRemoteControlEnabledOfOurSharedWindows(isAllowed)
+      .setRemoteControlEnabledOfOurSharedWindows(isAllowed())
       .catch(() => {})
-  } else if (!isAllowed) await session.disableRemoteControl()
-  else if ((await session.numLocalWindowsShared) === 0) await session.enableRemoteControl()
+  } else if (!isAllowed()) await session.disableRemoteControl()
+  else if ((await session.numLocalWindowsShared) === 0 && isAllowed()) await session.enableRemoteControl()
 }
 
 export function persistPreferences(): void {
