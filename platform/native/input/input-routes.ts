@@ -20,6 +20,7 @@ const pointerRoot = 1
 const inputOnly = 2
 const asynchronous = 1
 const notViewable = 3
+const buttonBits = 0b11111 << 8
 const viewable = 2
 const iconic = 3
 const revertToParent = 2
@@ -238,11 +239,13 @@ export class InputRoutes {
   async isGrabbed(): Promise<boolean> {
     const { client } = this.#x
     const modes = [asynchronous, asynchronous, 0, 0, 0] as const
-    const [isKeyboardGrabbed, status] = await Promise.all([
+    const [isKeyboardGrabbed, status, { keyMask }] = await Promise.all([
       this.isKeyboardGrabbed(),
       ask<number>((answer) => client.GrabPointer(this.#probe, 0, 0, ...modes, answer)),
+      ask<{ keyMask: number }>((answer) => client.QueryPointer(this.#x.root, answer)),
     ])
-    if (isKeyboardGrabbed || status === notViewable) return isKeyboardGrabbed
+    // A button that is down has a grab of its own.
+    if (isKeyboardGrabbed || status === notViewable || (keyMask & buttonBits) !== 0) return isKeyboardGrabbed
     const [menu, focused] = [await this.findFrontMenu(), await this.findFocused()]
     return menu !== undefined && focused !== undefined && this.isSameProgram(menu, focused)
   }
@@ -267,6 +270,13 @@ export class InputRoutes {
   /** The frontmost one while it has all clicks, as a notification hasn't. */
   async findGrabbingMenu(): Promise<number | undefined> {
     return (await this.isGrabbed()) ? this.findFrontMenu() : undefined
+  }
+
+  /** The menu that a click there is for. Some take neither the keys nor the clicks. */
+  async findMenuAt(point: Point): Promise<number | undefined> {
+    const menu = await this.findGrabbingMenu()
+    if (menu !== undefined || (await this.findWindowAt(point)) !== undefined) return menu
+    return this.findPartAt(point)
   }
 
   async #isMenu(window: number): Promise<boolean> {

@@ -82,6 +82,11 @@ export class MembersMenus {
     return menu !== undefined && (window === undefined || this.#routes.isSameProgram(menu, window))
   }
 
+  /** Whether a member can have opened it. A menu that was there before they came is the user's. */
+  canBeMembers(menu: number): boolean {
+    return [...this.#last.values()].some(({ window }) => !window || this.#routes.isSameProgram(menu, window))
+  }
+
   /** Call when the member moves the pointer, as through a menu of theirs. */
   stay(member: string): void {
     const own = this.#last.get(member)
