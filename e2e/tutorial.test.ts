@@ -104,12 +104,14 @@ test("a teammate takes Vexa's place through the pair window", async () => {
   await expectPieces(game, 3)
 
   const company = session.getByText('It looks like you have company.').waitFor()
-  const annsSession = await ann.join(room)
-  // Both tooltips stay for seconds only, so a busy machine must not wait for one after the other.
+  const hint = (annsSession: Page) =>
+    annsSession.getByText('Click to bring shared windows to the front').filter({ visible: true }).waitFor()
+  // Both tooltips stay for seconds only, so a busy machine must not wait for one after the other, or after the join.
   await Promise.all([
     company,
     session.locator('#sharing-bot-user').waitFor({ state: 'detached' }),
-    annsSession.getByText('Click to bring shared windows to the front').filter({ visible: true }).waitFor(),
+    ann.join(room),
+    ann.sessionWindow().then(hint),
   ])
   await bob.input.click(cell(game, '0-1'))
 
