@@ -45,7 +45,8 @@ export async function isMediaKey(x: XDisplay, code: number, mask: number): Promi
 }
 
 /** Whether one moves in a menu by it, as by the arrow keys, Enter and Escape. */
-export async function isMenuKey({ client }: XDisplay, code: number): Promise<boolean> {
+export async function isMenuKey({ client }: XDisplay, code: number, mask: number): Promise<boolean> {
+  if ((mask & windowMasks) !== 0) return false
   const [symbols] = await ask<number[][]>((answer) => client.GetKeyboardMapping(code, 1, answer))
   return symbols![0]! >= tabSymbol && symbols![0]! <= endSymbol
 }

@@ -360,7 +360,7 @@ export class UsersPlace {
     if (!(await this.#routes.isGrabbed())) return isMediaKey(this.#x, code, modifiers)
     const grabbing = (await this.#routes.findFrontMenu()) ?? (await this.#routes.findFocused())
     if (grabbing === undefined) return true
-    return this.#isMembersHere(grabbing) ? isMenuKey(this.#x, code) : !this.#isOfMember(grabbing)
+    return this.#isMembersHere(grabbing) ? isMenuKey(this.#x, code, modifiers) : !this.#isOfMember(grabbing)
   }
 
   /** Some programs grab the keyboard for as long as a button is down, as GIMP does, and would get the user's keys. */
