@@ -176,8 +176,7 @@ test('two people meet through a link, become collaborators and call each other',
   const presenceOf = (row: Locator, status: string) => row.getByRole('img', { name: status, exact: true }).waitFor()
 
   await ann.person.do((user) => services.cloud.createOrvelle(user, "Ann's Kitchen"), ann.user)
-  await ann.choose("Ann's Kitchen", 'Copy Link')
-  await ann.shows('Copied!')
+  await Promise.all([ann.shows('Copied!'), ann.choose("Ann's Kitchen", 'Copy Link')])
   const link = await ann.person.do(() => services.application.getClipboardText())
 
   expectErrors('Cannot apply the invite', "Invite to this Orvelle can't be opened", 'Could not invite user')

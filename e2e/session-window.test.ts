@@ -77,8 +77,7 @@ test('two members talk through their session windows, and leave by the button an
     'fake_device_2',
   )
 
-  await click('Copy link')
-  await window.getByText('Copied!').waitFor()
+  await Promise.all([window.getByText('Copied!').waitFor(), click('Copy link')])
 
   bobsWindow.on('dialog', () => {}) // Playwright would answer the question that the shell dismisses.
   // Nobody has touched Bob's window, so Chromium alone would close it without asking the page.

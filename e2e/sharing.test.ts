@@ -221,11 +221,13 @@ test('a menu that reaches beyond its window is seen whole, and a click or a drag
   await view.chooseMode('Control')
   const edit = [70 / 500, 12 / 160] as const
 
-  /** The middle of the menu's last entry on Bob's screen. */
-  async function lastEntry(): Promise<[number, number]> {
-    const { x, y, width, height } = await boundsOf(bob, await shownWindow(bob, 'Orvelle - Remote Menu'))
-    expect(y + height).toBeGreaterThan((await view.pointAt(0, 2))[1])
-    return [x + width / 2, y + height - 15]
+  /** Goes to the menu's last entry on Bob's screen. Where a submenu has opened on the way, it is marked a second later. */
+  async function pointToLastEntry(): Promise<void> {
+    const menu = await boundsOf(bob, await shownWindow(bob, 'Orvelle - Remote Menu'))
+    expect(menu.y + menu.height).toBeGreaterThan((await view.pointAt(0, 2))[1])
+    const [x, y] = [menu.x + menu.width / 2, menu.y + menu.height - 15]
+    await xdotool(bob, 'mousemove', x, y)
+    await expect.poll(async () => colourAt(bob.display, x, y + 8)).not.toBe(0xffffff)
   }
   async function expectChosen(): Promise<void> {
     await shownWindow(ann, '.*Preferences')
@@ -236,15 +238,13 @@ test('a menu that reaches beyond its window is seen whole, and a click or a drag
   }
 
   await view.click(...edit)
-  const [x, y] = await lastEntry()
-  await xdotool(bob, 'mousemove', x, y)
-  await expect.poll(async () => colourAt(bob.display, x, y + 8)).not.toBe(0xffffff)
+  await pointToLastEntry()
   await xdotool(bob, 'click', 1)
   await expectChosen()
 
   await view.moveTo(...edit)
   await xdotool(bob, 'mousedown', 1)
-  await xdotool(bob, 'mousemove', ...(await lastEntry()))
+  await pointToLastEntry()
   await sleep(600) // After a shorter press, the program takes the release for the end of a click and keeps the menu open.
   await xdotool(bob, 'mouseup', 1)
   await expectChosen()

@@ -75,9 +75,8 @@ test('a new user shares the tutorial window, wins, loses and draws against Vexa,
   ] as const) {
     if (clip !== 'won-game') await press(ann, game, 'Play Again')
     await play(ann, game, [...cells])
-    await expectClip(session, clip)
     const confetti = () => windowsTitled(ann, 'confetti')
-    await expect.poll(confetti).toHaveLength(confettiWindows)
+    await Promise.all([expectClip(session, clip), expect.poll(confetti).toHaveLength(confettiWindows)])
 
     await ann.input.click(game.getByRole('link', { name: 'Pair Programming' }))
     await expect.poll(confetti).toEqual([])
@@ -85,10 +84,10 @@ test('a new user shares the tutorial window, wins, loses and draws against Vexa,
 
   await expect.poll(ann.openedAddress).toMatch(/^http:.*\/help#pair-programming$/)
 
-  await press(ann, session, 'End Tutorial')
+  const hint = session.getByText('Choose larger video layout').waitFor() // It stays for seconds only.
+  await Promise.all([hint, press(ann, session, 'End Tutorial')])
   await expect.poll(() => windowsTitled(ann, title)).toEqual([])
   await session.locator('#sharing-bot-user').waitFor({ state: 'detached' })
-  await session.getByText('Choose larger video layout').waitFor()
   expect(await ann.person.do(() => services.mainMenu.getUserProfile())).toMatchObject({ showTour: false })
   await ann.leave()
 })

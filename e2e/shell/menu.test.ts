@@ -48,6 +48,7 @@ test('a menu works by keyboard or mouse, closes without a choice, and returns th
   })
   expect(await disabled).toEqual([])
 
+  await expect.poll(() => window.webContents.executeJavaScript('document.hasFocus()')).toBe(true)
   await hands.press('k')
   await expect.poll(() => window.webContents.executeJavaScript('document.querySelector("textarea").value')).toBe('k')
 })
