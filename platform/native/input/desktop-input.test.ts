@@ -784,11 +784,14 @@ test.for([
 })
 
 test.for([
-  { key: 'Down', code: 116, presses: [] },
-  { key: 'a letter', code: 38, presses: ['key'] },
-])('in a menu that a member opens where the user is, the user can choose, and type past it: $key', async (typed) => {
+  { key: 'Down', code: 116, user: 'that window', presses: [] },
+  { key: 'a letter', code: 38, user: 'that window', presses: ['key'] },
+  { key: 'Down', code: 116, user: 'another one of its program', presses: ['key'] },
+])("a member's menu is open, and the user, who is in $user, presses $key", async (typed) => {
   const input = await openInput()
   const shared = await openWindow(100, 100)
+  const isElsewhere = typed.user !== 'that window'
+  const users = isElsewhere ? await openWindow(800, 100, { program: shared.program }) : shared
   const place = { window: shared.id, x: 20, y: 30 }
   await input.pressButton('bob', place, 3)
   await input.releaseButton('bob', place, 3)
@@ -800,7 +803,8 @@ test.for([
   await menu.grabKeyboard()
   await typeOn('Xvfb keyboard', typed.code)
   await expect.poll(() => menu.heard).toEqual(['key'])
-  await expect.poll(() => shared.heard).toEqual(['button 3 at 20,30', ...typed.presses])
+  await expect.poll(() => users.heard.filter((press) => press === 'key')).toEqual(typed.presses)
+  expect(shared.heard[0]).toBe('button 3 at 20,30')
 })
 
 test("the user's next key waits for the menu that a member has just clicked for, and goes past it", async () => {

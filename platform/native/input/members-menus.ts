@@ -78,7 +78,7 @@ export class MembersMenus {
       this.#last.set(member, { window, at: now })
       return false
     }
-    const menu = own ? await this.#routes.findFrontMenu() : undefined
+    const menu = own ? await this.#routes.findOpenMenu() : undefined
     return menu !== undefined && (window === undefined || this.#routes.isSameProgram(menu, window))
   }
 

@@ -327,7 +327,7 @@ export class UsersPlace {
     return [...this.#borrowed].some((other) => this.#routes.isSameProgram(window, other))
   }
 
-  /** Whether a member has opened the menu in the program where the user is. */
+  /** Whether a member has opened the menu in the window where the user is. */
   #isMembersHere(menu: number): boolean {
     const isHere = this.window !== undefined && this.#routes.isSameProgram(menu, this.window)
     return isHere && this.isBeforeUser && this.#menus.canBeMembers(menu)
@@ -358,9 +358,10 @@ export class UsersPlace {
    */
   async #isForDesktop({ code, modifiers }: { code: number; modifiers: number }): Promise<boolean> {
     if (!(await this.#routes.isGrabbed())) return isMediaKey(this.#x, code, modifiers)
-    const grabbing = (await this.#routes.findFrontMenu()) ?? (await this.#routes.findFocused())
+    const grabbing = (await this.#routes.findOpenMenu()) ?? (await this.#routes.findFocused())
     if (grabbing === undefined) return true
-    return this.#isMembersHere(grabbing) ? isMenuKey(this.#x, code, modifiers) : !this.#isOfMember(grabbing)
+    if (this.#isOfMember(grabbing)) return false
+    return !this.#isMembersHere(grabbing) || isMenuKey(this.#x, code, modifiers)
   }
 
   /** Some programs grab the keyboard for as long as a button is down, as GIMP does, and would get the user's keys. */
