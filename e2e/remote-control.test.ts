@@ -136,7 +136,9 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
   await annReturns()
 
   // "Copy" in the menu "Edit" is newer than what Bob has copied before, and is his, too.
-  await xdotool(bob, 'key', 'ctrl+a', 'alt+e', 'c', 'End', 'ctrl+v', 'shift+Insert')
+  await xdotool(bob, 'key', 'ctrl+a', 'alt+e', 'c')
+  await expect.poll(() => annsClipboard.readText()).toBe('x') // A busy editor copies late.
+  await xdotool(bob, 'key', 'End', 'ctrl+v', 'shift+Insert')
   await expect.poll(saved, { interval: 500 }).toBe('xxx')
   await annReturns()
   await xdotool(bob, 'key', 'shift+Insert')
