@@ -24,11 +24,9 @@ async function open(options: Electron.BrowserWindowConstructorOptions = {}, page
   return window
 }
 
-afterEach(() => {
-  for (const window of BrowserWindow.getAllWindows()) window.destroy()
-})
-
 const desktopId = (window: BrowserWindow) => Number(window.getMediaSourceId().split(':')[1])
+const attributes = (window: BrowserWindow) => ask((answer) => x.client.GetWindowAttributes(desktopId(window), answer))
+const viewable = 2
 
 /** The colour of a point of the desktop, as six hexadecimal digits. */
 async function colourAt(left: number, top: number): Promise<string> {
@@ -152,8 +150,7 @@ test('a window comes back when the window manager hears only now that it was hid
   const notice = { name: 'UnmapNotify', event: x.root, wid: id, fromConfigure: 0 }
   x.client.SendEvent(x.root, 0, SubstructureNotify! | SubstructureRedirect!, notice)
   await isTakenDown
-  const isMapped = () => ask<{ mapState: number }>((answer) => x.client.GetWindowAttributes(id, answer))
-  await expect.poll(isMapped).not.toMatchObject({ mapState: 0 })
+  await expect.poll(() => attributes(window)).toMatchObject({ mapState: viewable })
   await shown()
 })
 
@@ -205,10 +202,17 @@ test('a window is seen only with its page, also when that is busy, and takes no 
   const seen = new Set([await colourAt(500, 300)])
   window.showInactive()
   window.moveTop()
-  await hands.click(350, 300)
+  await expect.poll(() => attributes(window)).toMatchObject({ mapState: viewable })
+  // The window manager's frame takes clicks until it has heard that the window takes none.
+  await expect
+    .poll(async () => {
+      await hands.click(350, 300)
+      return below.webContents.executeJavaScript('isClicked')
+    })
+    .toBe(true)
+  expect(seen).toContain(await colourAt(500, 300))
   while (!seen.has('ffcc00')) seen.add(await colourAt(500, 300))
   expect(seen.size).toBe(2)
-  expect(await below.webContents.executeJavaScript('isClicked')).toBe(true)
 })
 
 test('a transparent window shows what is below it and lets the pointer through', async () => {
