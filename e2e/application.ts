@@ -36,9 +36,9 @@ interface StartOptions {
   isQuiet?: boolean
 }
 
-/** Returns the pid and command line of each process whose command line contains the string. */
+/** Returns the pid and command line of each process whose command line contains the string, the oldest first. */
 export function findProcesses(text: string): string[] {
-  const { stdout } = spawnSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' })
+  const { stdout } = spawnSync('ps', ['-eo', 'pid,args', '--sort=start_time'], { encoding: 'utf8' })
   return stdout.split('\n').filter((line) => line.includes(text))
 }
 

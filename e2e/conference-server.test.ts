@@ -198,7 +198,8 @@ test('the application starts the server, restarts it when it is killed, and leav
       ({ ok }) => ok,
       () => false,
     )
-  await expect.poll(isServing).toBe(true)
+  await application.printed('Local cloud ready') // It starts once the conference server has.
+  expect(await isServing()).toBe(true)
   const serverId = () => parseInt(application.processes().find((line) => line.includes('conference/start.ts')) ?? '0')
   const killed = serverId()
   process.kill(killed, 'SIGKILL')

@@ -9,6 +9,14 @@ const types: Record<string, ProcessMetric['type']> = {
   zygote: 'Zygote',
 }
 
+interface Process {
+  id: number
+  parent: number
+  seconds: number
+  /** In seconds since the machine has started. */
+  started: number
+}
+
 interface Reading {
   seconds: number
   at: number
@@ -50,27 +58,30 @@ function typeOf(id: number): ProcessMetric['type'] {
 }
 
 /** This process, the engine and what it has started. */
-export function readOwnProcesses(engineId: number | undefined): ReturnType<typeof readProcesses> {
+export function readOwnProcesses(engineId: number | undefined): Process[] {
   const processes = readProcesses()
-  const family = new Set([process.pid, ...(engineId ? [engineId] : [])])
-  for (const { id, parent } of processes) if (parent !== process.pid && family.has(parent)) family.add(id)
-  return processes.filter(({ id }) => family.has(id))
+  return [...processes.filter(({ id }) => id === process.pid), ...familyOf(engineId, processes)]
 }
 
-/** Lists all processes of the machine, parents before their children. */
-function readProcesses(): { id: number; parent: number; seconds: number; started: number }[] {
+/** A process and its descendants. These can have lower ids, which start again from the lowest when all have been used. */
+export function familyOf<P extends Pick<Process, 'id' | 'parent'>>(first: number | undefined, processes: P[]): P[] {
+  const children = Map.groupBy(processes, ({ parent }) => parent)
+  const withDescendants = (member: P): P[] => [member, ...(children.get(member.id) ?? []).flatMap(withDescendants)]
+  return processes.filter(({ id }) => id === first).flatMap(withDescendants)
+}
+
+/** Lists all processes of the machine. */
+function readProcesses(): Process[] {
   const ids = readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .map(Number)
-  return ids
-    .sort((a, b) => a - b)
-    .flatMap((id) => {
-      // The process name before these fields can contain spaces and parentheses.
-      const fields = read(id, 'stat').split(') ').at(-1)!.split(' ')
-      if (fields.length < 20) return []
-      const seconds = (Number(fields[11]) + Number(fields[12])) / ticksPerSecond
-      return { id, parent: Number(fields[1]), seconds, started: Number(fields[19]) / ticksPerSecond }
-    })
+  return ids.flatMap((id) => {
+    // The process name before these fields can contain spaces and parentheses.
+    const fields = read(id, 'stat').split(') ').at(-1)!.split(' ')
+    if (fields.length < 20) return []
+    const seconds = (Number(fields[11]) + Number(fields[12])) / ticksPerSecond
+    return { id, parent: Number(fields[1]), seconds, started: Number(fields[19]) / ticksPerSecond }
+  })
 }
 
 const uptime = () => Number(readFileSync('/proc/uptime', 'utf8').split(' ')[0])
