@@ -123,8 +123,10 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
   await xdotool(bob, 'type', 'Hello ')
   bobsClipboard.writeText(long)
   await expect.poll(() => bob.person.do(() => services.application.getClipboardText())).toBe(long)
-  await xdotool(bob, 'key', 'ctrl+v', 'exclam')
-  await expect.poll(async () => (await saved()) === `Hello ${long}!`, { interval: 500 }).toBe(true)
+  await xdotool(bob, 'key', 'ctrl+v')
+  // The next key doesn't wait for an editor that needs more than a second to fetch it.
+  await expect.poll(async () => (await saved()) === `Hello ${long}`, { interval: 500 }).toBe(true)
+  await xdotool(bob, 'type', '!')
 
   await xdotool(bob, 'key', 'ctrl+a', 'ctrl+x', 'x')
   await expect.poll(() => bobsClipboard.readText() === `Hello ${long}!`).toBe(true)
