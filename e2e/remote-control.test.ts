@@ -124,7 +124,7 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
   bobsClipboard.writeText(long)
   await expect.poll(() => bob.person.do(() => services.application.getClipboardText())).toBe(long)
   await xdotool(bob, 'key', 'ctrl+v')
-  // The next key doesn't wait for an editor that needs more than a second to fetch it.
+  // A busy editor can need more than a second to fetch the text, and the next key wouldn't wait for that.
   await expect.poll(async () => (await saved()) === `Hello ${long}`, { interval: 500 }).toBe(true)
   await xdotool(bob, 'type', '!')
 

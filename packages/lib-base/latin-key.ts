@@ -3,7 +3,8 @@
  * American keyboard, as programs take it for a shortcut. Pages get this function as text, so it stands alone.
  */
 export function latinKey({ key, code, shiftKey }: Pick<KeyboardEvent, 'key' | 'code' | 'shiftKey'>): string {
-  // Arabic keyboards with Shift, and Hebrew ones without, have signs in the place of some letters. Latin ones have other signs there.
+  // Arabic keyboards with Shift, and Hebrew ones without, have signs in the place of some letters. Latin keyboards have
+  // other signs there.
   const signsForLetters = shiftKey ? /^Key.[[\]{}/~`'÷×،؛’«»]$/ : /^Key(Q\/|W')$/
   if (!signsForLetters.test(code + key) && !/^(?!\p{Script=Latin})[\p{L}\p{M}]/u.test(key)) return key
   const signs: Record<string, string> = {
