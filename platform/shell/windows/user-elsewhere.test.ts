@@ -4,7 +4,7 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startVirtualDisplay } from '../virtual-display.ts'
 import { XDisplay } from '../x11/x-display.ts'
 import { watchFocus } from './focus.ts'
-import { expectAnswer, isUserElsewhere } from './user-elsewhere.ts'
+import { expectAnswer, isUserElsewhere, onActiveWindow, onOwnWindow, onOwnWindowGone } from './user-elsewhere.ts'
 import { settingsOf } from './window-settings.ts'
 import { XWindow } from './x-window.ts'
 
@@ -67,6 +67,15 @@ test('a window of the application that has closed is no other program, while the
   for (let trip = 0; trip < 2; trip++) await active() // The application has read it by then.
   expect(isUserElsewhere()).toBe(false)
   x.client.DestroyWindow(window.id)
+})
+
+test('the next window may follow one of which a busy application hears that it had the keyboard after hiding it', () => {
+  const [window, program] = [newWindow(), newWindow()]
+  onOwnWindow(window)
+  onOwnWindowGone(window)
+  onActiveWindow(window)
+  onActiveWindow(program)
+  expect(isUserElsewhere()).toBe(false)
 })
 
 test('in a Wayland session, where most programs have no X window, the one in use keeps the keyboard as well', async () => {

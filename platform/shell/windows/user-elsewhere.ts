@@ -3,10 +3,11 @@ import { isInWaylandSession } from '../x11/wayland-session.ts'
 /** What follows an act of the user, such as the session window after the Main Menu, comes within this time. */
 const answerMs = 5000
 
-/** The application's X windows, those of its boxes too. */
-const ownWindows = new Set<number>()
-/** Those that have been closed. The window manager may still name one as the active window. */
-const closedWindows = new Set<number>()
+/**
+ * The application's X windows, those of its boxes too, each with the time until when the next one may follow it although
+ * another program has got the keyboard. Closed ones stay, as the window manager may still name one as the active window.
+ */
+const ownWindows = new Map<number, number>()
 
 /** The window to which the window manager gives the keyboard, or 0. */
 let active = 0
@@ -32,27 +33,20 @@ export function expectNothing(): void {
   expectedUntil = 0
 }
 
-export function addOwnWindow(id: number): void {
-  ownWindows.add(id)
-  closedWindows.delete(id)
-}
-
-export function removeOwnWindow(id: number): void {
-  ownWindows.delete(id)
-  closedWindows.add(id)
-  if (active === id) active = 0
-}
-
-export function onActiveWindow(id: number): void {
-  if (closedWindows.has(id)) return
-  active = id
-  if (ownWindows.has(id)) {
-    lastOwn = id
-    expectedUntil = Infinity
-  } else if (isOtherProgram(id) && lastOwn && expectedUntil === Infinity) expectedUntil = 0
+/** Call with a new window, and when one is shown. */
+export function onOwnWindow(id: number): void {
+  ownWindows.set(id, 0)
 }
 
 /** Call when a window is hidden or closed. The user hasn't chosen the program that gets the keyboard then. */
 export function onOwnWindowGone(id: number): void {
-  if (id === lastOwn && expectedUntil === Infinity) expectedUntil = performance.now() + answerMs
+  ownWindows.set(id, performance.now() + answerMs)
+}
+
+export function onActiveWindow(id: number): void {
+  active = id
+  if (ownWindows.has(id)) {
+    lastOwn = id
+    expectedUntil = Infinity
+  } else if (isOtherProgram(id) && lastOwn && expectedUntil === Infinity) expectedUntil = ownWindows.get(lastOwn)!
 }

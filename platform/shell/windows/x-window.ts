@@ -6,7 +6,7 @@ import type { NativeImage } from '../images/native-image.ts'
 import { ask, bytesOf, type AtomName, type XDisplay } from '../x11/x-display.ts'
 import { sizeHints } from './size-hints.ts'
 import { raise, stackAbove } from './stacking.ts'
-import { addOwnWindow, isUserElsewhere, onOwnWindowGone, removeOwnWindow } from './user-elsewhere.ts'
+import { isUserElsewhere, onOwnWindow, onOwnWindowGone } from './user-elsewhere.ts'
 import { whenPainted } from './when-painted.ts'
 import { windowIcon } from './window-icon.ts'
 import type { WindowSettings } from './window-settings.ts'
@@ -50,7 +50,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
     super()
     this.#x = x
     this.id = id
-    addOwnWindow(id)
+    onOwnWindow(id)
     this.#shapes = new WindowShapes(x, id)
     this.on('appeared', () => this.#onAppeared())
     const { PropertyChange, StructureNotify } = x.client.eventMask
@@ -249,7 +249,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Called when the window has been destroyed. */
   end(): void {
     this.#isWanted = false
-    removeOwnWindow(this.id)
+    onOwnWindowGone(this.id)
     this.#endWatch()
     this.removeAllListeners()
   }
@@ -279,7 +279,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   async #hear({ name, atom, kind }: X11Event): Promise<void> {
-    if (name === 'UnmapNotify') onOwnWindowGone(this.id)
+    if (name === 'MapNotify') onOwnWindow(this.id)
+    else if (name === 'UnmapNotify') onOwnWindowGone(this.id)
     if (name === 'DestroyNotify') this.end()
     else if (name === 'MapNotify') this.emit('appeared')
     // A busy window manager takes down a window that it has managed before after we have shown it without it.
