@@ -48,10 +48,15 @@ async function moveMouse(across: number, down: number): Promise<void> {
   await pointer()
 }
 
-/** Moves it to and fro until the test ends. */
-function keepMoving(pixels: number): NodeJS.Timeout {
+/** Moves it in a circle until the test ends. A hand that moves is never found at the same place twice. */
+function keepMoving(radius: number): NodeJS.Timeout {
+  let place = { x: 0, y: 0 }
   let moves = 0
-  const hand = setInterval(() => void moveMouse(moves++ % 3 === 0 ? -2 * pixels : pixels, 0), 70)
+  const hand = setInterval(() => {
+    const next = { x: Math.round(radius * Math.sin(++moves)), y: Math.round(radius * Math.cos(moves)) }
+    void moveMouse(next.x - place.x, next.y - place.y)
+    place = next
+  }, 70)
   onTestFinished(() => clearInterval(hand))
   return hand
 }
