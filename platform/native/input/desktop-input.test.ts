@@ -48,7 +48,10 @@ async function moveMouse(across: number, down: number): Promise<void> {
   await pointer()
 }
 
-/** Moves it in a circle until the test ends. A hand that moves is never found at the same place twice. */
+/**
+ * Moves the mouse in a circle until the test ends. A mouse that goes to and fro can be back at the same place each time
+ * that the application looks, and seems at rest.
+ */
 function keepMoving(radius: number): NodeJS.Timeout {
   let place = { x: 0, y: 0 }
   let moves = 0

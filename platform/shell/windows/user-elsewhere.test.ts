@@ -69,7 +69,7 @@ test('a window of the application that has closed is no other program, while the
   x.client.DestroyWindow(window.id)
 })
 
-test('the next window may follow one of which a busy application hears that it had the keyboard after hiding it', () => {
+test('the next window may follow one that was hidden before the busy application heard that it had the keyboard', () => {
   const [window, program] = [newWindow(), newWindow()]
   onOwnWindow(window)
   onOwnWindowGone(window)
