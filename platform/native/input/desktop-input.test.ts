@@ -848,6 +848,20 @@ test.for([
   expect(shared.heard[0]).toBe('button 3 at 20,30')
 })
 
+test('a menu that a member has left open where the user is closes when the member leaves the call', async () => {
+  const input = await openInput()
+  const shared = await openWindow(100, 100)
+  const place = { window: shared.id, x: 20, y: 30 }
+  await input.pressButton('bob', place, 3)
+  await input.releaseButton('bob', place, 3)
+  const menu = await openWindow(100, 100, { isPopup: true, program: shared.program, onKey: () => menu.close() })
+  await menu.grabKeyboard()
+  await input.dropInput('bob')
+  await expect.poll(() => menu.heard).toEqual(['key'])
+  await typeLetter()
+  await expect.poll(() => shared.heard).toEqual(['button 3 at 20,30', 'key'])
+})
+
 test("the user's next key waits for the menu that a member has just clicked for, and goes past it", async () => {
   const input = await openInput()
   const shared = await openWindow(100, 100)
