@@ -354,7 +354,7 @@ export class UsersPlace {
 
   /**
    * A screen lock, a prompt or the window manager's switcher has grabbed the keyboard, or the key needs no window. In a menu that
-   * a member has opened where the user is, they can choose, but their words aren't meant for it.
+   * a member has opened where the user is, the user can choose, but the user's words aren't meant for it.
    */
   async #isForDesktop({ code, modifiers }: { code: number; modifiers: number }): Promise<boolean> {
     if (!(await this.#routes.isGrabbed())) return isMediaKey(this.#x, code, modifiers)
