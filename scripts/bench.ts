@@ -25,7 +25,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   'weak-link': async () => (await import('@orvelle/e2e/bench/weak-link.ts')).benchWeakLink(),
   chat: async () => (await import('@orvelle/e2e/bench/chat.ts')).benchChat(),
   logging: async () => (await import('@orvelle/e2e/bench/logging.ts')).benchLogging(),
-  cloud: async () => (await import('@orvelle/cloud/bench.ts')).benchCloud(),
+  cloud: async () => (await import('@orvelle/cloud/bench/cloud.ts')).benchCloud(),
   call: async () => (await import('@orvelle/e2e/bench/call.ts')).benchCall(),
   company: async () => (await import('@orvelle/e2e/bench/company.ts')).benchCompany(),
   menu: async () => (await import('@orvelle/e2e/bench/menu.ts')).benchMenu(),

@@ -10,12 +10,12 @@ import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
 import { signInWithEmailAndPassword } from 'firebase/auth'
 import { ref, set } from 'firebase/database'
 import { WebSocket, WebSocketServer } from 'ws'
-import type { Account } from './accounts/accounts.ts'
-import { hashPassword } from './accounts/passwords.ts'
-import { Store } from './store/store.ts'
-import { firestore, makeNewcomer, makePerson, type Person } from './testing/client.ts'
-import { comeOnline } from './testing/come-online.ts'
-import { makeRoom } from './testing/make-room.ts'
+import type { Account } from '../accounts/accounts.ts'
+import { hashPassword } from '../accounts/passwords.ts'
+import { Store } from '../store/store.ts'
+import { firestore, makeNewcomer, makePerson, type Person } from '../testing/client.ts'
+import { comeOnline } from '../testing/come-online.ts'
+import { makeRoom } from '../testing/make-room.ts'
 
 const { doc, onSnapshot, updateDoc } = firestore
 
@@ -37,7 +37,7 @@ export async function benchCloud(): Promise<BenchRow[]> {
   const folder = mkdtempSync(join(tmpdir(), 'cloud-bench-'))
   const port = await findFreePort()
   await writeAccounts(folder)
-  const file = fileURLToPath(new URL('./start.ts', import.meta.url))
+  const file = fileURLToPath(new URL('../start.ts', import.meta.url))
   const server = spawn(process.execPath, [file, `--folder=${folder}`, `--port=${port}`], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
