@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { WebSocketServer } from 'ws'
+import { WebSocket, WebSocketServer } from 'ws'
 import { PictureRelay } from './picture-relay.ts'
 
 test('the way over the server is tried again after any outage, but not where the server knows no such way', async () => {
@@ -36,4 +36,22 @@ test('the way over the server is tried again after any outage, but not where the
   await answerWith(404)
   await new Promise(setImmediate)
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test.each([true, false])('a connection stays only while the server answers: %s', async (answers) => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const server = new WebSocketServer({ port: 0, autoPong: answers })
+  onTestFinished(() => void server.close())
+  const relay = new PictureRelay(() => [])
+  onTestFinished(() => relay.end())
+  relay.connect(`ws://localhost:${(server.address() as AddressInfo).port}/channel`)
+  const [connection] = (await once(server, 'connection')) as [WebSocket]
+  await expect.poll(() => vi.getTimerCount()).toBe(1)
+  for (let ping = 0; ping < 3 && connection.readyState === WebSocket.OPEN; ping++) {
+    vi.advanceTimersToNextTimer()
+    await Promise.race([once(connection, 'ping'), once(connection, 'close')])
+    await new Promise((resolve) => setTimeout(resolve, 50)) // For the answer.
+  }
+  expect(connection.readyState === WebSocket.OPEN).toBe(answers)
 })

@@ -4,7 +4,10 @@ import { logNative } from '@orvelle/native/native-log.ts'
 import { WebSocket } from 'ws'
 
 const reconnectMs = 5000
-/** Routers forget a connection that stays silent for some minutes. */
+/**
+ * Routers forget a connection that stays silent for some minutes. By the next ping there must be a sign of life. Nothing large
+ * is in its way, since both ends send large messages in parts with pings of their own.
+ */
 const pingMs = 30_000
 /** Only a viewer who asks for whole pictures again and again makes so much wait for a slow link. */
 const unsentLimitBytes = 32 * 1024 * 1024
@@ -56,8 +59,16 @@ export class PictureRelay {
       status = statusCode!
       socket.terminate()
     })
+    let isAlive = true
+    for (const sign of ['message', 'ping', 'pong']) socket.on(sign, () => (isAlive = true))
+    const checkLife = () => {
+      if (!isAlive) return socket.terminate()
+      isAlive = false
+      socket.ping()
+    }
     socket.on('open', () => {
-      this.#timer = setInterval(() => socket.ping(), pingMs)
+      // What has arrived while this process was busy is read before the immediate call.
+      this.#timer = setInterval(() => setImmediate(checkLife), pingMs)
       for (const sharer of this.#watched.keys()) this.#ask(sharer)
     })
     socket.on('close', () => {
