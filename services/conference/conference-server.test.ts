@@ -455,7 +455,7 @@ test('a member that falls silent is removed', async () => {
   const server = await start()
   const ann = await TestMember.join(server.place('kitchen', 'Ann'), 'kitchen')
   const bob = await TestMember.join(server.place('kitchen', 'Bob'), 'kitchen')
-  for (let seconds = 0; seconds < 48; seconds += 4) {
+  for (let seconds = 0; seconds < 80; seconds += 4) {
     vi.advanceTimersByTime(4000)
     ann.send('<iq type="get" id="ping"><ping xmlns="urn:xmpp:ping"/></iq>')
     await ann.next(isAnswerTo('ping'))

@@ -90,7 +90,7 @@ export class OrvelleConnection extends DelegatingEventEmitter<{ disconnect: [rea
       serviceUrl: websocketUrl,
       websocketKeepAliveUrl: params.websocketKeepAliveUrl,
       enableWebsocketResume: false,
-      xmppPing: { threshold: 4 }, // After a cut of 15 s, TCP may take another 15 s to try again.
+      xmppPing: { threshold: 7 }, // After a cut of 30 s, TCP may take another 30 s to try again.
       hosts: { domain: this.#server, muc: mucUrl },
       bridgeChannel: { ignoreDomain: params.ignoreDomain },
       hiddenDomain,

@@ -11,8 +11,8 @@ import { parseStanza, writeStanza } from './parse-stanza.ts'
 export const sendingLimits = { burst: 4_000_000, perSecond: 500_000, perMessage: 10_000 }
 const lookIntervalMs = 2000
 const quietBeforeQuestionMs = 8000
-/** Outlasts a cut of 15 s, after which TCP may take as long again to repeat the question. */
-const quietBeforeEndMs = 45_000
+/** Outlasts a cut of 30 s, after which TCP may take as long again to repeat the question. */
+const quietBeforeEndMs = 75_000
 
 export interface StreamOptions {
   /** What the member's token grants. Without it the login is refused. */
