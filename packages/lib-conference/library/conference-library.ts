@@ -102,6 +102,8 @@ export interface LibraryConference extends Emits<ConferenceEvents> {
   getRole(): string
   getConnectionState(): string | null
   getParticipants(): Participant[]
+  /** The one with the bridge, and that of a direct call. */
+  _getMediaSessions(): { peerconnection: Pick<RTCPeerConnection, 'getStats'> }[]
   getParticipantById(id: string): Participant | undefined
   /** Includes the local participant and excludes hidden ones. */
   getParticipantCount(): number

@@ -53,7 +53,7 @@ export class Camera {
     logger.info('Toggling local video', { enabled: isEnabled })
     this.#isOff = !isEnabled
     const isReady = joined && !this.#isStarting
-    if (isEnabled || !isReady) this.events.emit('camera-awaited', isEnabled)
+    if (isEnabled || !isReady || !this.#track) this.events.emit('camera-awaited', isEnabled)
     if (isReady) await (isEnabled ? this.#start() : this.#track?.mute())
   }
 
@@ -78,15 +78,14 @@ export class Camera {
   #onJoined({ scope, params }: JoinedConference): void {
     this.#usesBlur = this.#awaitedBlur ?? params.useBackgroundBlurring
     this.#awaitedBlur = undefined
-    scope.add(() => void this.#turnOff())
+    // The call may go on in another conference, with the camera as the user has left it.
+    scope.add(() => void this.#close())
     if (!this.#isOff) void this.#start()
   }
 
-  async #turnOff(): Promise<void> {
+  async #close(): Promise<void> {
     const track = this.#track
     this.#track = undefined
-    if (!this.#isOff) this.events.emit('camera-awaited', false) // It may still be opening, and then has no track to tell it.
-    this.#isOff = true
     await this.#room.logger.errorIfFails('Failed to turn the camera off', async () => track?.dispose())
   }
 
@@ -94,7 +93,9 @@ export class Camera {
   async #onStopped(track: LocalTrack): Promise<void> {
     if (this.#isOff || this.#track !== track) return // The user has turned it off or chosen another one.
     this.events.emit('camera-failed')
-    await this.#turnOff()
+    this.#isOff = true
+    this.events.emit('camera-awaited', false)
+    await this.#close()
   }
 
   /**

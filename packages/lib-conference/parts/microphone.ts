@@ -65,7 +65,7 @@ export class Microphone {
     room.onJoined(({ scope, params }) => {
       const suppression = params.useNoiseReduction ? createNoiseSuppression?.() : undefined
       this.#noiseSuppression = suppression
-      // The call may go on in another network, with the microphone as the user has left it.
+      // The call may go on in another conference, with the microphone as the user has left it.
       const isMutedNow = () => this.#isMuted || this.#current?.isSilenced === true
       scope.add(() => void this.#turnOff(isMutedNow()).then(() => suppression?.destroy()))
     })

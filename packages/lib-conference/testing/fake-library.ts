@@ -100,6 +100,8 @@ export class FakeConference extends FakeEmitter<ConferenceEvents> {
   readonly #joining: Promise<unknown>
   tracks: LocalTrack[] = []
   isLeft = false
+  /** When the last packet of media arrived, by `performance.now()`: the machine's sleep doesn't count. */
+  lastPacketAt = 0
 
   constructor(joining: Promise<unknown> = Promise.resolve()) {
     super()
@@ -117,6 +119,7 @@ export class FakeConference extends FakeEmitter<ConferenceEvents> {
   readonly getConnectionState = () => 'connected'
   readonly getParticipants = () => [...this.participants.values()]
   readonly getParticipantById = (id: string) => this.participants.get(id)
+  readonly _getMediaSessions = () => [{ peerconnection: { getStats: async () => this.#statistics() } }]
   readonly getParticipantCount = () => this.participants.size + 1
   readonly getLocalParticipantProperty = (name: string) => this.properties.get(name)
   readonly setLocalParticipantProperty = (name: string, value: string) => void this.properties.set(name, value)
@@ -135,6 +138,15 @@ export class FakeConference extends FakeEmitter<ConferenceEvents> {
 
   async leave(): Promise<void> {
     this.isLeft = true
+  }
+
+  #statistics(): RTCStatsReport {
+    const pair = {
+      type: 'candidate-pair',
+      timestamp: performance.now(),
+      lastPacketReceivedTimestamp: this.lastPacketAt,
+    }
+    return new Map([['pair', pair]]) as unknown as RTCStatsReport
   }
 
   /** This fake with the library's type. Calling a member that it lacks throws. */

@@ -17,8 +17,8 @@ type SessionEvents = {
   'following-changed': [deviceId: string | null]
   'transcription-available-changed': [isAvailable: boolean]
   'transcription-auto-start-changed': [startsByItself: boolean]
-  /** The call goes on in another network in a moment, without the user's camera and shares. */
-  'network-changed': []
+  /** The connection was lost, and the call goes on in a moment, without the user's shares. */
+  'call-continued': []
   /** The overall level of the call quality has changed. */
   OVERALL_QUALITY: [quality: CallQualityDescriptor]
   /** Any part of the call quality has changed. */

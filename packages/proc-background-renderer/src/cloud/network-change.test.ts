@@ -30,20 +30,20 @@ vi.mock('../clients.ts', () => ({
 beforeEach(() => void vi.useFakeTimers({ now: 0 }))
 afterEach(() => void vi.useRealTimers())
 
-test.each<[string, Network[], number | undefined]>([
-  ['the cable is pulled and Wi-Fi is there', [docked, undocked], 5000],
-  ['Wi-Fi comes up after the cable was pulled', [docked, nothing, undocked], 5000],
-  ['only the new network does not reach the server', [docked, { own: [wifi] }], undefined],
-  ['the same network comes back', [docked, nothing, docked], undefined],
-  ['the same network comes back, with its IPv4 address first', [both, undocked, both], undefined],
-  ['a cable or a VPN takes over, and takes nothing from the Wi-Fi that stays', [undocked, docked], 5000],
+test.each<[string, Network[], boolean]>([
+  ['the cable is pulled and Wi-Fi is there', [docked, undocked], true],
+  ['Wi-Fi comes up after the cable was pulled', [docked, nothing, undocked], true],
+  ['only the new network does not reach the server', [docked, { own: [wifi] }], false],
+  ['the same network comes back', [docked, nothing, docked], false],
+  ['the same network comes back, with its IPv4 address first', [both, undocked, both], false],
+  ['a cable or a VPN takes over, and takes nothing from the Wi-Fi that stays', [undocked, docked], true],
   [
     'a cable takes over that also leads there from the address of the Wi-Fi',
     [undocked, { ...docked, passed: [wifi] }],
-    undefined,
+    false,
   ],
-  ['that Wi-Fi is turned off later', [undocked, { ...docked, passed: [wifi] }, { own: [cable], route: cable }], 7000],
-])('when %s, the change is told with the time of the loss', async (_what, [first, ...changes], lastThere) => {
+  ['that Wi-Fi is turned off later', [undocked, { ...docked, passed: [wifi] }, { own: [cable], route: cable }], true],
+])('when %s, the connections are told to be dead or not', async (_what, [first, ...changes], areDead) => {
   network = first!
   const scope = new Scope()
   const onChange = vi.fn()
@@ -52,5 +52,5 @@ test.each<[string, Network[], number | undefined]>([
   for (network of changes) await vi.advanceTimersByTimeAsync(2000)
   await vi.advanceTimersByTimeAsync(5000)
   scope.end()
-  expect(onChange.mock.lastCall?.[0]).toBe(lastThere)
+  expect(onChange).toHaveBeenCalledTimes(areDead ? 1 : 0)
 })

@@ -73,6 +73,11 @@ export class JitsiBackendFacade implements JitsiFacade {
     span.finishSpan()
   }
 
+  /** The session window also knows when both conferences have been left. */
+  async isLossBrief(): Promise<boolean> {
+    return jitsiAVBackendClient().isLossBrief()
+  }
+
   async setUserName(name: string): Promise<void> {
     const span = new ConnectionTrace().getTraceSpan(TraceStep.JITSI_SET_USERNAME)
     if (!this.#av) {

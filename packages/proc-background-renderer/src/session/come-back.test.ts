@@ -151,9 +151,14 @@ test.each<[string, number, () => unknown]>([
   expect(tryToReturn).not.toHaveBeenCalled()
 })
 
-test('a call goes on after any number of changes of network, but not when the machine has just woken', async () => {
+test('a call goes on after any number of changes of network, but not if it keeps getting lost or the machine has just woken', async () => {
   const goesOn = async () => (await comeBack.prepareContinuation(openSession())) !== undefined
-  for (let change = 0; change < 10; change++) expect(await goesOn()).toBe(true)
+  for (let change = 0; change < 10; change++) {
+    comeBack.forgetReturns()
+    expect(await goesOn()).toBe(true)
+  }
+  expect([await goesOn(), await goesOn(), await goesOn()]).toEqual([true, true, false])
+  await pass(61)
   power.emit('resume')
   await pass(5)
   expect(await goesOn()).toBe(false)

@@ -52,6 +52,8 @@ export class ComeBack {
   #lost?: LostCall
   #returnedAt = -Infinity
   #shortReturns = 0
+  /** The session whose loss was counted last. */
+  #counted?: Session
   #wokeAt = -Infinity
 
   constructor(deps: ComeBackDeps) {
@@ -60,11 +62,18 @@ export class ComeBack {
   }
 
   /**
-   * Returns what a session needs that goes on with this one after a change of network. Without an answer the call is lost like
-   * any other: after a sleep nobody expects to be heard.
+   * Returns what a session needs that goes on with this one after a brief loss. Without an answer the call is lost like after
+   * a longer one: after a sleep nobody expects to be heard.
    */
   async prepareContinuation(session: Session): Promise<SessionStart | undefined> {
-    return performance.now() - this.#wokeAt < justAwakeMs ? undefined : this.#prepareStart(session)
+    if (performance.now() - this.#wokeAt < justAwakeMs || !this.#mayReturnTo(session)) return undefined
+    this.#returnedAt = performance.now()
+    return this.#prepareStart(session)
+  }
+
+  /** A change of network says nothing against the server, however often it comes. */
+  forgetReturns(): void {
+    this.#returnedAt = -Infinity
   }
 
   /** A session that has never been joined was a failed way back, or a first join whose server was lost. */
@@ -98,7 +107,10 @@ export class ComeBack {
   }
 
   #mayReturnTo(session: Session): boolean {
-    this.#shortReturns = performance.now() - this.#returnedAt > steadyMs ? 0 : this.#shortReturns + 1
+    if (this.#counted !== session) {
+      this.#shortReturns = performance.now() - this.#returnedAt > steadyMs ? 0 : this.#shortReturns + 1
+      this.#counted = session
+    }
     return !this.#hasSleptDuring(session) && this.#shortReturns < maxShortReturns
   }
 

@@ -1,11 +1,12 @@
 import { isOnline } from '@orvelle/lib-base/is-online.ts'
 import type { ChatHubClient } from '@orvelle/lib-ipc/contracts/chat-hub-client.ts'
-import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { MenuServiceIpc } from '@orvelle/lib-ipc/contracts/menu-service-ipc.ts'
 import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { noop } from 'es-toolkit'
 import type { FirebaseService } from '../cloud/firebase-service.ts'
+import type { JitsiBackendFacade } from '../conference/jitsi-backend-facade.ts'
 import type { SessionStart, SessionWindows } from '../frontend/session-windows.ts'
 import type { LocalShares } from '../sharing/local-shares.ts'
 import type { MetricSteps } from '../telemetry/compose-metrics.ts'
@@ -20,19 +21,18 @@ import type { SessionStarter } from './start-session.ts'
 
 const logger = rootLogger.namespace('session-api')
 const slowStepMs = 10_000
-/** For so long after a loss the user expects to be heard as before. */
-const briefLossMs = 10_000
+const betweenTriesMs = 500
 
 export interface LeaveDeps {
   sessions: Pick<Sessions, 'current'>
   events: SessionEvents
-  conferences: Pick<JitsiFacade, 'leave'>
+  conferences: Pick<JitsiBackendFacade, 'leave' | 'isLossBrief'>
   native: Pick<OrvelleNative, 'leaveOrvelle'>
   menu: Pick<MenuServiceIpc, 'showLobbyTopMenu' | 'showInSessionTopMenu'>
   feedback: Pick<Feedback, 'maybeCollectUserFeedback'>
   metrics: Pick<MetricSteps, 'interrupted' | 'left'>
   terminals: Pick<LocalTerminals, 'closeAll'>
-  comeBack: Pick<ComeBack, 'prepareContinuation' | 'afterLossOf'>
+  comeBack: Pick<ComeBack, 'prepareContinuation' | 'forgetReturns' | 'afterLossOf'>
   cloud: Pick<FirebaseService, 'renewConnections'>
   chat: Pick<ChatHubClient<'background'>, 'send'>
   starter: Pick<SessionStarter, 'startNewSession'>
@@ -61,30 +61,19 @@ export class SessionLeaver {
     await this.#leaving
   }
 
-  /** Both conferences may report the same loss, also after it has made the join fail. */
+  /** Both conferences may report the same loss, as may the look at the network, also after it has made the join fail. */
   async backendDisconnect(wasRemoved = false): Promise<void> {
     const session = this.#deps.sessions.current
-    if (!session || session.scope.hasEnded || session.failure) return
+    if (!session || session.scope.hasEnded || session.failure || session.isInterrupted) return
     this.#deps.metrics.interrupted()
     logger.report('CONNECTION_DISCONNECT: Unable to reach Orvelle server: Backend disconnected abruptly')
-    await this.#lose(session, { wasRemoved })
+    await this.#lose(session, wasRemoved)
   }
 
-  /**
-   * The machine reaches the server from another network than the session's connections, which are dead. The call goes on in
-   * the same window, with the microphone as the window shows it. After a longer time without a network it is lost like any
-   * other, and comes back muted.
-   */
-  async changeNetwork(session: Session, lastThere: number): Promise<void> {
-    const { cloud, comeBack, events } = this.#deps
-    await cloud.renewConnections() // The leave's last writes need it.
-    const isBrief = Date.now() - lastThere < briefLossMs && session.wasInCall
-    const next = isBrief ? await comeBack.prepareContinuation(session) : undefined
-    if (!next) return this.backendDisconnect()
-    if (session.scope.hasEnded) return
-    logger.info('The network has changed, and the call goes on in the new one')
-    events.emit('network-changed')
-    await this.#lose(session, { next, retryUntil: lastThere + briefLossMs })
+  /** The machine reaches the server from another network than the session's connections, which are dead. */
+  async changeNetwork(): Promise<void> {
+    this.#deps.comeBack.forgetReturns()
+    await this.backendDisconnect()
   }
 
   /** The session window couldn't enter a lost room again. */
@@ -95,17 +84,18 @@ export class SessionLeaver {
     await this.#lose(session)
   }
 
-  async #lose(
-    session: Session,
-    {
-      wasRemoved = false,
-      next,
-      retryUntil = 0,
-    }: { wasRemoved?: boolean; next?: SessionStart; retryUntil?: number } = {},
-  ): Promise<void> {
+  /**
+   * After a brief loss the call goes on in the same window, with microphone and camera as they are there. After a longer one
+   * the window closes, and the call comes back muted.
+   */
+  async #lose(session: Session, wasRemoved = false): Promise<void> {
     session.isInterrupted = true
+    const mayGoOn = session.wasInCall && !wasRemoved
+    const next = mayGoOn ? await this.#prepareContinuation(session) : undefined
+    if (mayGoOn && session.scope.hasEnded) return // The user has left meanwhile, and the window closes by itself.
+    if (next) this.#deps.events.emit('call-continued')
     await this.leaveSession(true)
-    if (next && !session.isUnwanted && (await this.#goOn(session, next, retryUntil))) return
+    if (next && !session.isUnwanted && (await this.#goOn(session, next))) return
     const kept = await logger.errorIfFails('Failed to leave in response to error: we encountered another error.', () =>
       session.window.interrupted(),
     )
@@ -117,11 +107,22 @@ export class SessionLeaver {
     )
   }
 
+  async #prepareContinuation(session: Session): Promise<SessionStart | undefined> {
+    if (!(await this.#isLossBrief())) return undefined
+    await this.#deps.cloud.renewConnections() // They may be dead as well, and the leave's last writes need them.
+    return this.#deps.comeBack.prepareContinuation(session)
+  }
+
+  /** A session window that has crashed never knows. */
+  #isLossBrief(): Promise<boolean> {
+    return this.#deps.conferences.isLossBrief().catch(() => false)
+  }
+
   /**
-   * Nothing may wait before the new session is there, which takes the next click in the window, and the last ones count. A
-   * failure before that time gets a second try. Returns false if the call is lost after all.
+   * Nothing may wait before the new session is there, which takes the next click in the window, and the last ones count. It is
+   * tried for as long as the loss is brief. Returns false if the call is lost after all.
    */
-  async #goOn({ localUser }: Session, next: SessionStart, retryUntil: number): Promise<boolean> {
+  async #goOn({ localUser }: Session, next: SessionStart): Promise<boolean> {
     const { sessions, starter, shares, menu, chat } = this.#deps
     const { userProfile, orvelle } = next
     const onJoin = { ...userProfile.onJoin, muteMicOnJoin: !localUser.micEnabled }
@@ -135,12 +136,13 @@ export class SessionLeaver {
       await start
       return true
     } catch (error) {
-      if (session.scope.hasEnded) return true // Whoever has ended it also takes care of the window.
-      logger.warn('The call could not go on in the new network', { reason: String(error) })
+      logger.warn('The call could not go on yet', { reason: String(error) })
       session.isInterrupted = true
+      await session.scope.sleep(betweenTriesMs).catch(noop)
+      const isBrief = await this.#isLossBrief()
+      if (session.scope.hasEnded) return true // Whoever has ended it also takes care of the window.
       await this.leaveSession(true)
-      // Chromium drops connections that are being made when the machine gets a further address, as it does in a new network.
-      return session.isUnwanted || (Date.now() < retryUntil && this.#goOn(session, next, 0))
+      return session.isUnwanted || (isBrief && this.#goOn(session, next))
     }
   }
 

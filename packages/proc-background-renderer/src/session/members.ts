@@ -81,6 +81,7 @@ export class Members {
     const { scope, localUser } = session
     try {
       const microphones = await scope.wait(this.#microphones([localUser, ...this.#listedUsers(session)]))
+      if (session.isInterrupted) return // Lost conferences know of no microphone, but the call may go on with it.
       // The list is built after the wait, so a slow update can't bring back a member who has left meanwhile.
       const remoteUsers = this.#listedUsers(session)
       for (const user of [localUser, ...remoteUsers, ...peers.users]) {

@@ -142,7 +142,7 @@ export function serveSession(surroundings: SessionSurroundings) {
     metrics: telemetry.steps,
     followNetwork: (session) => {
       const change = untilNetworkChange(session.scope, session.configAddress!, networkLookMs)
-      change.then((lastThere) => leaver.changeNetwork(session, lastThere), noop)
+      change.then(() => leaver.changeNetwork(), noop)
     },
     monitorCallQuality: ({ scope }) => monitorCallQuality(scope, conferences, events, telemetry.metrics),
   })

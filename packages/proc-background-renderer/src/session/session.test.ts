@@ -37,6 +37,7 @@ function setUp() {
   const conferences = {
     open: vi.fn(async (..._request: unknown[]) => {}),
     leave: step(),
+    isLossBrief: vi.fn(async () => false),
     startTranscription: step(),
     isAudioOn: vi.fn(async (avJid: string) => avJid === 'bob'),
     send: step(),
@@ -87,7 +88,7 @@ function setUp() {
     localAppSettings: settings,
     sessionStartedBy: 'connection-restored',
   }
-  const comeBack = { afterLossOf: step(), prepareContinuation: async () => next as SessionStart }
+  const comeBack = { forgetReturns() {}, afterLossOf: step(), prepareContinuation: async () => next as SessionStart }
   const native = { leaveOrvelle: step() }
   const terminals = { closeAll: step() }
   const shares = { remoteControlEnabled: true }
@@ -227,7 +228,7 @@ test.each([
   const losses = [app.leaver.backendDisconnect(), app.leaver.backendDisconnect()]
   await Promise.all([...losses, isClicked && app.leaver.leaveSession()])
   expect(app.conferences.leave).toHaveBeenCalledOnce()
-  expect(gallery.interrupted).toHaveBeenCalledOnce()
+  expect(gallery.interrupted).toHaveBeenCalledTimes(returns) // The window of a user who leaves closes by itself.
   expect(app.comeBack.afterLossOf).toHaveBeenCalledTimes(returns)
   expect(app.terminals.closeAll).toHaveBeenCalledTimes(1 - returns)
   expect(app.feedback.maybeCollectUserFeedback).not.toHaveBeenCalled()
@@ -242,26 +243,27 @@ test.each<[string, () => unknown, { opened: boolean[]; windowsClosed: number; re
   ],
   ['ends with a click on "Leave"', () => app.leaver.leaveSession(), { opened: [], windowsClosed: 1, returns: 0 }],
   [
-    'tries it twice',
+    'is tried again when that fails',
     () => app.conferences.open.mockRejectedValueOnce(new Error('lost')),
     { opened: [false, false], windowsClosed: 0, returns: 0 },
   ],
   [
-    'comes back like any other if both tries fail',
+    'comes back like after a longer loss if that is over too late',
     () => app.conferences.open.mockRejectedValue(new Error('lost')),
     { opened: [false, false], windowsClosed: 1, returns: 1 },
   ],
-])('after a change of network the call %s', async (_what, act, { opened, windowsClosed, returns }) => {
+])('after a brief loss the call %s', async (_what, act, { opened, windowsClosed, returns }) => {
   await app.start()
   const session = app.sessions.require()
   session.hasJoined = true
   app.conferences.open.mockClear()
   app.conferences.leave.mockReturnValueOnce(after(500))
-  const changed = app.leaver.changeNetwork(session, Date.now() - 4000)
+  for (let asked = 0; asked < 2; asked++) app.conferences.isLossBrief.mockResolvedValueOnce(true)
+  const losses = [app.leaver.backendDisconnect(), app.leaver.backendDisconnect()]
   await vi.advanceTimersByTimeAsync(100)
   act()
-  await vi.advanceTimersByTimeAsync(500)
-  await changed
+  await vi.advanceTimersByTimeAsync(2000)
+  await Promise.all(losses)
   expect(app.conferences.open.mock.calls.map((call) => call.at(-1))).toEqual(
     opened.map((muteMicOnJoin) => ({ muteMicOnJoin })),
   )
@@ -270,12 +272,13 @@ test.each<[string, () => unknown, { opened: boolean[]; windowsClosed: number; re
   expect(app.viewing.modes.reset).toHaveBeenCalledOnce() // By the first start.
 })
 
-test('whoever prevents the others from controlling while the network changes still does so afterwards', async () => {
+test('whoever prevents the others from controlling during a brief loss still does so afterwards', async () => {
   await app.start()
   const session = app.sessions.require()
   session.hasJoined = true
   app.conferences.leave.mockReturnValueOnce(after(500))
-  const changed = app.leaver.changeNetwork(session, Date.now())
+  app.conferences.isLossBrief.mockResolvedValueOnce(true)
+  const changed = app.leaver.backendDisconnect()
   await vi.advanceTimersByTimeAsync(100)
   app.shares.remoteControlEnabled = false
   await vi.advanceTimersByTimeAsync(500)

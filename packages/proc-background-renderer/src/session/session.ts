@@ -36,7 +36,7 @@ export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   membership?: SessionDB
   /** The local user is in the room's record. */
   hasJoined = false
-  /** It goes on with a call in which the user was before the machine changed its network. */
+  /** It goes on with a call that was lost for a moment. */
   isContinued = false
   /**
    * The start has failed. The session window tells the user, and then leaves. A refusal by the cloud is final: the room has

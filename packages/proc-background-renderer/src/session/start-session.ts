@@ -88,8 +88,8 @@ export class SessionStarter {
     connecting.add(expectStep.cancel)
     try {
       await scope.wait(sharing.begin(session, settings))
-      // After a change of network, the user goes on in the shared windows as before. After a longer time away, a window
-      // could come up under their next click.
+      // After a brief loss, the user goes on in the shared windows as before. After a longer time away, a window could
+      // come up under their next click.
       if (!session.isContinued) viewing.modes.reset()
       control.begin(session)
       session.onJoinStep = expectStep

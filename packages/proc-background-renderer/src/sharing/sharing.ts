@@ -139,7 +139,7 @@ export class Sharing {
     return this.#deps.shares.remoteControlEnabled
   }
 
-  /** Throws outside a session, but the choice counts for a call that is about to go on in another network. */
+  /** Throws outside a session, but the choice counts for a call that is about to go on after a brief loss. */
   setRemoteControlEnabledOfOurSharedWindows(isEnabled: boolean): void {
     this.#deps.shares.remoteControlEnabled = isEnabled
     this.#require()

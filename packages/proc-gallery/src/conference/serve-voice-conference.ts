@@ -12,7 +12,18 @@ export function serveVoiceConference(): VoiceConference {
   const argv = createProxy(desktopRemoteService).getArgv()
   const isP2pAllowed = argv.then((args) => !args.includes('--no-p2p'))
   const voice = createVoiceConference({ library, effects: windowEffects, trace: traceWebrtc(), isP2pAllowed })
-  const { open, room, members, messages, microphone, camera, transcription, statistics } = voice
-  registerProxy(jitsiAVBackend, { open }, room, members, messages, microphone, camera, transcription, statistics)
+  const { open, room, contact, members, messages, microphone, camera, transcription, statistics } = voice
+  registerProxy(
+    jitsiAVBackend,
+    { open },
+    room,
+    contact,
+    members,
+    messages,
+    microphone,
+    camera,
+    transcription,
+    statistics,
+  )
   return voice
 }

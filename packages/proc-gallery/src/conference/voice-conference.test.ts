@@ -1,7 +1,7 @@
 import type { Participant, Track } from '@orvelle/lib-conference/library/conference-library.ts'
 import { fakeDeployment, openParams } from '@orvelle/lib-conference/testing/fake-deployment.ts'
 import { FakeLibrary, FakeTrack } from '@orvelle/lib-conference/testing/fake-library.ts'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createVoiceConference, type VoiceConference } from './voice-conference.ts'
 
 const session = vi.hoisted(() => new Proxy({} as Record<string, () => Promise<void>>, { get: () => async () => {} }))
@@ -65,11 +65,53 @@ test.each<[string, (lose: () => Promise<void>) => unknown, boolean]>([
   ['stays muted', (lose) => voice.microphone.muteAudio().then(lose), true],
   ['is muted by a click in between', (lose) => lose().then(() => voice.microphone.muteAudio()), true],
   ["is muted if it was so in the system's mixer", (lose) => muteInMixer().then(lose), true],
-])('when a call goes on in another network, the microphone %s', async (_how, act, isMuted) => {
+])('when a call goes on in another conference, the microphone %s', async (_how, act, isMuted) => {
   await voice.open('kitchen', openParams)
   await act(() => voice.room.leave(true))
   await voice.open('kitchen', openParams)
   expect(library.connections[1]!.conferences[0]!.getLocalAudioTrack()?.isMuted()).toBe(isMuted)
+})
+
+test.each([
+  { lostSeconds: 9, isNewConference: false, isOff: false },
+  { lostSeconds: 9, isNewConference: true, isOff: false },
+  { lostSeconds: 12, isNewConference: false, isOff: true },
+  { lostSeconds: 12, isNewConference: true, isOff: true },
+])('after a loss, microphone and camera are as before or off: %o', async ({ lostSeconds, isNewConference, isOff }) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  await voice.open('kitchen', openParams)
+  await voice.camera.toggleLocalVideo(true)
+  conference().lastPacketAt = performance.now()
+  await vi.advanceTimersByTimeAsync(1000)
+  if (isNewConference) await voice.room.leave(true)
+  await vi.advanceTimersByTimeAsync((lostSeconds - 1) * 1000)
+  expect(await voice.contact.isLossBrief()).toBe(!isOff)
+  if (isNewConference) await voice.open('kitchen', openParams)
+  await vi.advanceTimersByTimeAsync(0)
+  const { tracks } = library.connections.at(-1)!.conferences[0]!
+  const areOff = Object.fromEntries(tracks.map((track) => [track.getType(), track.isMuted()]))
+  expect(areOff).toEqual(isOff && isNewConference ? { audio: true } : { audio: isOff, video: isOff })
+})
+
+const turnOn = () => Promise.all([voice.microphone.unmuteAudio(), voice.camera.toggleLocalVideo(true)])
+
+test.each<[string, number, () => unknown, number]>([
+  ['the user has turned them on during it', 11, turnOn, 1],
+  ['the clock was set back during it', 5, () => vi.setSystemTime(Date.now() - 60_000), 7],
+  ['the machine has slept', 1, () => vi.setSystemTime(Date.now() + 60_000), 1],
+])('after a long loss, microphone and camera are also off if %s', async (_what, secondsBefore, act, secondsAfter) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  await voice.open('kitchen', openParams)
+  await voice.camera.toggleLocalVideo(true)
+  conference().lastPacketAt = performance.now()
+  await vi.advanceTimersByTimeAsync(secondsBefore * 1000)
+  await act()
+  await vi.advanceTimersByTimeAsync(secondsAfter * 1000)
+  conference().lastPacketAt = performance.now()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(conference().tracks.map((track) => track.isMuted())).toEqual([true, true])
 })
 
 test('a camera that is toggled before the join starts with the conference, and a removed one is released', async () => {
@@ -100,7 +142,7 @@ test.each(['before the join', 'while the camera opens'])('a second click %s take
   expect(shown).toEqual([true, false])
 })
 
-test('a camera that opens while the conference is lost stays off in the next one, and is shown so', async () => {
+test('a camera that opens while the conference is lost opens in the next one', async () => {
   const shown: boolean[] = []
   voice.camera.events.on('camera-awaited', (isAwaited) => shown.push(isAwaited))
   await voice.open('kitchen', openParams)
@@ -111,8 +153,9 @@ test('a camera that opens while the conference is lost stays off in the next one
   resolve()
   await toggled
   await voice.open('kitchen', openParams)
-  expect(shown).toEqual([true, false])
-  expect(library.tracks.filter(({ type, isLive }) => type === 'video' && isLive)).toEqual([])
+  await vi.waitUntil(() => library.connections[1]!.conferences[0]!.getLocalVideoTrack())
+  expect(shown).toEqual([true])
+  expect(library.tracks.filter(({ type, isLive }) => type === 'video' && isLive)).toHaveLength(1)
 })
 
 test("a member's camera that goes off while the call has no track of it is reported", async () => {

@@ -4,6 +4,7 @@ import { configureLibrary } from '@orvelle/lib-conference/library/configure-libr
 import { listen } from '@orvelle/lib-conference/library/listen.ts'
 import { Camera } from '@orvelle/lib-conference/parts/camera.ts'
 import { chooseMicrophone } from '@orvelle/lib-conference/parts/choose-microphone.ts'
+import { Contact } from '@orvelle/lib-conference/parts/contact.ts'
 import { reportMembers } from '@orvelle/lib-conference/parts/member-reports.ts'
 import { Members } from '@orvelle/lib-conference/parts/members.ts'
 import { Messages } from '@orvelle/lib-conference/parts/messages.ts'
@@ -39,6 +40,7 @@ export function createVoiceConference({ library, effects, trace, isP2pAllowed }:
   const room = new Room({ role, library, session })
   configureLibrary(library, room.logger, true)
 
+  const contact = new Contact(room) // Comes before the devices, which open with the join.
   const members = new Members(room)
   reportMembers(room, role, session)
   const stage = new Stage(room, members, othersMaxHeight)
@@ -46,6 +48,13 @@ export function createVoiceConference({ library, effects, trace, isP2pAllowed }:
   const messages = new Messages(room, { address: 'avJid', main: mainClient })
   const microphone = new Microphone(room, library, effects?.createNoiseSuppression)
   chooseMicrophone(room, library, microphone)
+  const camera = new Camera(room, library, effects?.createBackgroundBlur)
+  const turnOff = () => {
+    void room.logger.errorIfFails('Failed to mute after a loss', () => microphone.muteAudio())
+    void room.logger.errorIfFails('Failed to turn the camera off after a loss', () => camera.toggleLocalVideo(false))
+  }
+  contact.events.on('lost-for-long', turnOff)
+  contact.events.on('back-after-long', turnOff) // The user may have turned them on without knowing of the loss.
   // The meeting's id is the same for every member, so the chat tells its sessions apart by it.
   room.onJoined(({ scope, conference }) =>
     listen(scope, conference, 'conference.unique_id_set', (meetingId) => {
@@ -56,11 +65,12 @@ export function createVoiceConference({ library, effects, trace, isP2pAllowed }:
 
   return {
     room,
+    contact,
     members,
     streams,
     messages,
     microphone,
-    camera: new Camera(room, library, effects?.createBackgroundBlur),
+    camera,
     speakers: new Speakers(room, library),
     transcription: new Transcription(room),
     statistics: new Statistics(room, {

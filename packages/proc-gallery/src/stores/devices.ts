@@ -70,6 +70,12 @@ export const useDevices = defineStore('devices', {
       }
     },
 
+    /** The conference has turned both off. A press in this moment was to do the same, and must not turn them on. */
+    onTurnedOff() {
+      this.undoesMute(true)
+      this.undoesCameraOff(true)
+    },
+
     async onMicrophoneFailed() {
       useNotice().show((await isMissing('audioinput')) ? 'No microphone found' : "The microphone isn't available")
     },

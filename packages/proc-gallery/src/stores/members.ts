@@ -156,11 +156,7 @@ export const useMembers = defineStore('members', {
     },
 
     onVideoStream({ avJid, action, local }: MediaStreamEvent) {
-      if (action !== 'removed') return
-      if (local) {
-        this.localUser.videoEnabled = false
-        return
-      }
+      if (action !== 'removed' || local) return // The own camera tells by itself when it is off.
       // When the call changes between a direct one and the bridge, the next video takes a while.
       useStay().scope.after(lastPictureMs, () => {
         const user = this.findByAvJid(avJid)
