@@ -8,7 +8,7 @@ import type { LibraryConference } from '../library/conference-library.ts'
 const briefLossMs = 10_000
 /** When a link is back, the first packet takes a moment. */
 const firstPacketMs = 500
-const betweenLooksMs = { usually: 1000, inSilence: 200 }
+const betweenLooksMs = 500
 
 type ContactEvents = {
   /** Nothing has arrived for ten seconds. */
@@ -48,15 +48,15 @@ export class Contact {
   async #follow(scope: Scope, conference: LibraryConference): Promise<void> {
     let former = { at: now(), answers: 0 }
     for (;;) {
-      const { packetAgeMs, answers } = await scope.wait(readArrivals(conference))
       const at = now()
-      const quietMs = at[1] - former.at[1] - packetAgeMs
-      const hasArrived = quietMs >= 0 || answers > former.answers
+      const { packetAgeMs, answers } = await scope.wait(readArrivals(conference))
+      const arrivedAfterMs = at[1] - former.at[1] - packetAgeMs
       // If the machine has slept since the former look, that was after the arrival.
-      if (hasArrived) this.#noteArrival(later(former.at, Math.max(quietMs, 0)))
+      if (arrivedAfterMs >= 0) this.#noteArrival(later(former.at, arrivedAfterMs))
+      else if (answers > former.answers) this.#noteArrival(former.at)
       this.#judge(at)
       former = { at, answers }
-      await scope.sleep(hasArrived ? betweenLooksMs.usually : betweenLooksMs.inSilence)
+      await scope.sleep(betweenLooksMs)
     }
   }
 
