@@ -114,6 +114,17 @@ test.each<[string, number, () => unknown, number]>([
   expect(conference().tracks.map((track) => track.isMuted())).toEqual([true, true])
 })
 
+test('a user who waits for others, without a media session on some servers, keeps the microphone on', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  await voice.open('kitchen', openParams)
+  conference().lastPacketAt = performance.now()
+  await vi.advanceTimersByTimeAsync(1000)
+  vi.spyOn(conference(), '_getMediaSessions').mockReturnValue([])
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(conference().getLocalAudioTrack()?.isMuted()).toBe(false)
+})
+
 test('a camera that is toggled before the join starts with the conference, and a removed one is released', async () => {
   await voice.camera.toggleLocalVideo(true)
   expect(library.tracks).toEqual([])
