@@ -23,7 +23,11 @@ export async function castDisplay(
   if (missingPackages?.length !== 0) return picked
   scope.add(() => void logger.warnIfFails('Failed to end the screen cast', screenCast.stop()))
   const restoreToken = localStorage.getItem(keyOf(picked)) ?? undefined
-  const cast = await screenCast.start({ restoreToken, allowsControl })
+  const cast = await screenCast.start({ restoreToken, allowsControl }).catch((error: unknown) => {
+    if (!allowsControl) throw error
+    logger.warn('The desktop fails to put a display under control, so it is only shown', { error: String(error) })
+    return scope.hasEnded ? undefined : screenCast.start({ restoreToken, allowsControl: false })
+  })
   if (!cast || scope.hasEnded) return undefined
   logger.info('The desktop shows a display', { isControllable: cast.isControllable })
   scope.on(screenCast, 'ended', () => scope.end())
