@@ -1,5 +1,5 @@
 import { type Api, call, service } from '../rpc/service-descriptor.ts'
-import type { OrvelleDisplay } from './types/displays.ts'
+import type { SharedDisplay } from './types/displays.ts'
 import type { Point } from './types/geometry.ts'
 
 /**
@@ -20,7 +20,7 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
     call<(jid: string, wid: number, x: number, y: number, dx: number, dy: number) => Promise<void>>(),
   sendMouseMove:
     call<
-      (jid: string, mouseDown: boolean, x: number, y: number, button: number, display?: OrvelleDisplay) => Promise<void>
+      (jid: string, mouseDown: boolean, x: number, y: number, button: number, display?: SharedDisplay) => Promise<void>
     >(),
   sendMouseUpOrDown:
     call<
@@ -31,11 +31,11 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
         y: number,
         button: number,
         clicks: number,
-        display?: OrvelleDisplay,
+        display?: SharedDisplay,
       ) => Promise<void>
     >(),
   sendMouseWheel:
-    call<(jid: string, x: number, y: number, dx: number, dy: number, display?: OrvelleDisplay) => Promise<void>>(),
+    call<(jid: string, x: number, y: number, dx: number, dy: number, display?: SharedDisplay) => Promise<void>>(),
   sendKeystrokeGlobal:
     call<
       (
@@ -45,7 +45,7 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
         code: string,
         keyDown: boolean,
         isComposed: boolean,
-        display: OrvelleDisplay,
+        display: SharedDisplay,
       ) => Promise<void>
     >(),
   sendKeystrokeToWid:
@@ -64,9 +64,9 @@ export const orvelleNativeRemoteControl = service('orvelle-native-remote-control
   getUnalteredKey: call<(code: string) => Promise<string>>(),
   setPreferredPointerDevice: call<(kind: 'mouse' | 'touchpad') => Promise<void>>(),
   pasteTextToWid: call<(jid: string, wid: number, text: string) => Promise<void>>(),
-  pasteTextIntoActiveWindow: call<(jid: string, text: string, display: OrvelleDisplay) => Promise<void>>(),
+  pasteTextIntoActiveWindow: call<(jid: string, text: string, display: SharedDisplay) => Promise<void>>(),
   copyToClipboard: call<(jid: string, wid: number, cut: boolean) => Promise<void>>(),
-  copyToClipboardFromActiveWindow: call<(jid: string, cut: boolean, display: OrvelleDisplay) => Promise<void>>(),
+  copyToClipboardFromActiveWindow: call<(jid: string, cut: boolean, display: SharedDisplay) => Promise<void>>(),
   /** Raises the window and gives it the focus, unless the user is typing elsewhere. */
   focusWindow: call<(jid: string, wid: number) => Promise<void>>(),
   /** Resolves when all that the member has done so far is through, or has been dropped. */

@@ -1,5 +1,5 @@
 import type { OrvelleNativeRemoteControl } from '@orvelle/lib-ipc/contracts/orvelle-native-remote-control.ts'
-import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { SharedDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { FilteredWindows } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { inject } from './inject.ts'
@@ -11,7 +11,7 @@ const logger = rootLogger.namespace('remote-control').namespace('window').oncePe
 export type KeyInjection = Pick<OrvelleNativeRemoteControl, 'sendKeystrokeGlobal' | 'sendKeystrokeToWid'>
 
 /** A press that went out to a window, or to the shared display. */
-type HeldKey = KeyPress & { display?: OrvelleDisplay }
+type HeldKey = KeyPress & { display?: SharedDisplay }
 
 /** One member's keys on this desktop. A release goes out exactly when its press did, as that press's key. */
 export class RemoteKeys {
