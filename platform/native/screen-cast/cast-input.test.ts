@@ -47,11 +47,11 @@ test('the user ends a drag with whatever they do, and members wait for their pau
   await input.movePointer('bob', { x: 50, y: 50 })
   const typing = type('a')
   await sleep(20)
-  expect(done).toEqual(['to 10,20', 'press', 'release'])
+  expect(done).toEqual(['to 50,50', 'to 10,20', 'press', 'release'])
   user.busyMs = 0
   await typing
   await input.movePointer('bob', { x: 50, y: 50 })
-  expect(done.slice(3)).toEqual([`key ${aSymbol}`])
+  expect(done.slice(4)).toEqual([`key ${aSymbol}`])
 })
 
 test('beside displays that members do not see, their keys go only to where they have clicked since the user was there', async () => {
@@ -80,7 +80,7 @@ test('with fractional scaling, the pointer goes by steps, from the corner when t
   await input.movePointer('bob', { x: 50, y: 50 })
   await input.yield()
   await input.pressButton('bob', here, 1)
-  const reachedHere = ['to 0.01,0.01', 'by 10,20', 'press']
+  const reachedHere = ['to 50,50', 'to 0.01,0.01', 'by 10,20', 'press']
   expect(done).toEqual([...reachedHere, 'by 40,30', 'release', ...reachedHere])
 })
 
