@@ -57,7 +57,7 @@ export class ScreenCast {
   #input?: CastInput
   /** Ends the cast if its display has gone. The desktop would take the members' input to another. */
   #checkDisplay?: () => Promise<void>
-  /** The last check. It rejects once the display has gone. */
+  /** The last check, which the members' input awaits. It rejects once the display has gone. */
   #checked?: Promise<void>
   #isStopped = false
 
@@ -134,7 +134,7 @@ export class ScreenCast {
     }
   }
 
-  /** Returns whether fractional scaling is on. */
+  /** Has the cast end with the display at this place. Returns whether fractional scaling is on. */
   async #followDisplay([x, y]: Position): Promise<boolean> {
     await this.#bus.call({ ...busItself, member: 'AddMatch' }, `type='signal',interface='${displayConfig.interface}'`)
     const read = async () => {
