@@ -1,3 +1,4 @@
+import { fitInside } from '@orvelle/lib-base/fit-inside.ts'
 import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 
 // In pixels at scale 1
@@ -16,9 +17,14 @@ export function frameSize(scale: number): Size {
   return { width: left + right, height: top + bottom }
 }
 
-/** Where the picture lies in a pair window with these bounds. */
+/** What the margins leave of a pair window with these bounds. */
 export function innerArea({ x, y, width, height }: Bounds, scale: number): Bounds {
   const { top, left } = frameInsets(scale)
   const frame = frameSize(scale)
   return { x: x + left, y: y + top, width: width - frame.width, height: height - frame.height }
+}
+
+/** Where the picture lies. A tiling or full-screen desktop gives the window another shape than the picture's. */
+export function pictureArea(bounds: Bounds, scale: number, { width, height }: Size): Bounds {
+  return fitInside(innerArea(bounds, scale), width / height)
 }

@@ -6,7 +6,7 @@ import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 export function openPairWindowMenus(
   window: BrowserWindow,
   backgroundId: number,
-  drawing: Pick<MenuHost, 'insets' | 'color' | 'draw'>,
+  drawing: Pick<MenuHost, 'insets' | 'aspectRatio' | 'color' | 'draw'>,
 ): Promise<MenuWindows> {
   const send = inputSender(backgroundId, window.webContents.id)
   return MenuWindows.open({

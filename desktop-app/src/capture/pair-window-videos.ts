@@ -33,6 +33,8 @@ interface PairWindow {
   trackWarning?: NodeJS.Timeout
   /** Absent until the first one opens. */
   menus?: Promise<MenuWindows>
+  /** That of the picture over which the menus lie. */
+  aspectRatio: number
 }
 
 interface Sharers {
@@ -64,7 +66,7 @@ export class PairWindowVideos {
       onStreamDelayed: () => this.#sharers.onStreamDelayed(jitsiId),
       onStreamFailed: () => this.#sharers.onStreamFailed(jitsiId),
     })
-    const pairWindow: PairWindow = { id, window, jitsiId, remoteWindowId, colorId, monitor }
+    const pairWindow: PairWindow = { id, window, jitsiId, remoteWindowId, colorId, monitor, aspectRatio: 1 }
     this.#pairWindows.set(id, pairWindow)
     window.once('closed', () => this.#forget(pairWindow))
 
@@ -92,11 +94,18 @@ export class PairWindowVideos {
   }
 
   /** The page with the id `backgroundId` gets the input on the menus. */
-  async showMenus(windowId: number, menus: readonly SurfaceMenu[], backgroundId: number): Promise<ShownMenu[]> {
+  async showMenus(
+    windowId: number,
+    menus: readonly SurfaceMenu[],
+    aspectRatio: number,
+    backgroundId: number,
+  ): Promise<ShownMenu[]> {
     const pairWindow = this.#pairWindows.get(windowId)
     if (!pairWindow) return []
+    pairWindow.aspectRatio = aspectRatio
     pairWindow.menus ??= openPairWindowMenus(pairWindow.window, backgroundId, {
       insets: () => this.#insetsOf(pairWindow),
+      aspectRatio: () => pairWindow.aspectRatio,
       color: numericColorForId(pairWindow.colorId),
       draw: (id, menu, onDrawn) => {
         const track = this.#sharers.videoOf(pairWindow.jitsiId)

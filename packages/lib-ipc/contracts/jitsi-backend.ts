@@ -46,9 +46,19 @@ export const jitsiBackend = service('jitsiBackend', {
   unpauseWindow: call<(windowId: number) => Promise<void>>(),
   /** Without frames, a pair window complains to the sharer, unless the sharer has hidden what it shows. */
   expectFrames: call<(windowId: number, areExpected: boolean) => Promise<void>>(),
-  /** Shows these menus over a pair window, and no others. The input on them is sent as if it came from its page. */
+  /**
+   * Shows these menus over a pair window, and no others. The ratio is that of the window's picture. The input on them is
+   * sent as if it came from its page.
+   */
   showMenus:
-    call<(windowId: number, menus: readonly SurfaceMenu[], backgroundWebContentsId: number) => Promise<ShownMenu[]>>(),
+    call<
+      (
+        windowId: number,
+        menus: readonly SurfaceMenu[],
+        aspectRatio: number,
+        backgroundWebContentsId: number,
+      ) => Promise<ShownMenu[]>
+    >(),
   inConference: call<() => Promise<boolean>>(),
   /** Sends the samples on the given IPC channel. Returns false if there is no conference. */
   subscribeToLocalStats: call<(kind: ConferenceKind, channel: string, webContentsId: number) => Promise<boolean>>(),

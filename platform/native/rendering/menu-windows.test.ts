@@ -31,6 +31,7 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
     {
       window: host!.id,
       insets: () => ({ top: barHeight, left: 0, bottom: 0, right: 0 }),
+      aspectRatio: () => width / pictureHeight,
       color: 0,
       draw: (_id, window, onDrawn) => {
         existsForOthers ??= ask((answer) => x.client.GetWindowAttributes(window, answer))

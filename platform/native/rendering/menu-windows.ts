@@ -7,7 +7,7 @@ import { readDisplays } from '@orvelle/shell/screen/read-displays.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { settled } from '../pictures/picture-display.ts'
 import { describeWindow, type ListedWindow } from '../windows/describe-window.ts'
-import type { Insets } from './video-part.ts'
+import { type Insets, videoArea } from './video-part.ts'
 
 const above = 0
 const border = 2
@@ -45,6 +45,8 @@ export interface MenuHost {
   window: number
   /** The margins round its picture. */
   insets(): Insets
+  /** That of its picture. */
+  aspectRatio(): number
   /** That of its frame, as 0xrrggbb. The menus have it too, so that nobody takes them for a window of this desktop. */
   color: number
   /** Draws the menu into that window of ours until the returned function is called. `onDrawn` is for the first picture. */
@@ -158,13 +160,8 @@ export class MenuWindows {
     const { client, extensions } = this.#x
     const { shape } = extensions
     const insets = this.#host.insets()
-    const picture = (this.#picture = {
-      x: bounds.x + insets.left,
-      y: bounds.y + insets.top,
-      width: bounds.width - insets.left - insets.right,
-      height: bounds.height - insets.top - insets.bottom,
-    })
-    const controls = { ...frame, height: picture.y - frame.y }
+    this.#picture = videoArea(bounds, insets, this.#host.aspectRatio())
+    const controls = { ...frame, height: bounds.y + insets.top - frame.y }
     if (this.#menus.some(({ shown }) => !shown)) this.#arrange(displays, controls)
     let sibling = top
     for (const menu of this.#menus) {

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { Size } from 'electron'
+import type { Rectangle, Size } from 'electron'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
 import { readPixels } from '../pictures/convert-colours.ts'
@@ -10,7 +10,7 @@ import { SharedPicture } from '../pictures/shared-picture.ts'
 import type { VideoFrame } from '../pictures/video-frame.ts'
 import type { UnpackedPicture } from './picture-unpacker.ts'
 import { stretchPicture } from './stretch-picture.ts'
-import type { Insets, VideoPart } from './video-part.ts'
+import { type Insets, videoArea, type VideoPart } from './video-part.ts'
 
 const copyFromParent = 0
 const opaque = 0xff000000
@@ -49,6 +49,7 @@ export class PaintedWindow {
     const onHostSize = ({ width, height }: Size) => {
       this.#hostSize = { width, height }
       this.#place()
+      this.#draw()
     }
     const endHostWatch = x.watch(host, client.eventMask.StructureNotify!, (event) => {
       if (event.name === 'DestroyNotify') this.#isGone = true
@@ -78,6 +79,7 @@ export class PaintedWindow {
   setInsets(insets: Insets): void {
     this.#insets = insets
     this.#place()
+    this.#draw()
   }
 
   /** Draws the given part of the picture. Returns whether it is now on the screen. */
@@ -91,6 +93,7 @@ export class PaintedWindow {
     else readPixels(picture, part, this.#picture.pixels, this.#formerFrameLike(picture, place))
     this.#source = { picture, place }
     this.#picture.write(written)
+    this.#place()
     this.#display.x.client.MapWindow(this.#window)
     this.#draw()
     await settled(this.#display.x)
@@ -104,11 +107,14 @@ export class PaintedWindow {
     await this.#picture?.end()
   }
 
-  get #size(): Size {
-    const { top, left, bottom, right } = this.#insets
+  get #area(): Rectangle {
+    const { width: across, height: down } = this.#source?.place ?? this.#hostSize
+    const { x, y, width, height } = videoArea({ x: 0, y: 0, ...this.#hostSize }, this.#insets, across / down)
     return {
-      width: Math.max(1, Math.round(this.#hostSize.width - left - right)),
-      height: Math.max(1, Math.round(this.#hostSize.height - top - bottom)),
+      x: Math.round(x),
+      y: Math.round(y),
+      width: Math.max(1, Math.round(width)),
+      height: Math.max(1, Math.round(height)),
     }
   }
 
@@ -127,15 +133,13 @@ export class PaintedWindow {
   }
 
   #place(): void {
-    const { left, top } = this.#insets
-    this.#display.x.client.ConfigureWindow(this.#window, { x: Math.round(left), y: Math.round(top), ...this.#size })
-    this.#draw()
+    this.#display.x.client.ConfigureWindow(this.#window, { ...this.#area })
   }
 
   /** Stretches the last picture over the whole window. */
   #draw(): void {
     if (this.#picture && this.#source) {
-      stretchPicture(this.#display, this.#picture.id, this.#source.place, this.#target, this.#size)
+      stretchPicture(this.#display, this.#picture.id, this.#source.place, this.#target, this.#area)
     }
   }
 }

@@ -1,3 +1,6 @@
+import { fitInside } from '@orvelle/lib-base/fit-inside.ts'
+import type { Rectangle } from 'electron'
+
 /** Maps one of the sharer's windows in a video to the local window that shows it. */
 export interface VideoPart {
   /** The native id of our window. */
@@ -16,4 +19,11 @@ export interface Insets {
   left: number
   bottom: number
   right: number
+}
+
+/** Where the video lies in a window: undistorted in what the margins leave, whatever shape the desktop gives the window. */
+export function videoArea({ x, y, width, height }: Rectangle, insets: Insets, aspectRatio: number): Rectangle {
+  const { top, left, bottom, right } = insets
+  const free = { x: x + left, y: y + top, width: width - left - right, height: height - top - bottom }
+  return fitInside(free, aspectRatio)
 }

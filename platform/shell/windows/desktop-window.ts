@@ -221,7 +221,8 @@ export class DesktopWindow extends EventEmitter {
     const isLost = () => !isEqual(fitToAspectRatio(this.settings), this.settings.bounds)
     if (!isLost()) return
     await buttonsReleased(runtime().x)
-    if (isLost() && !this.#hasEnded && !this.isMaximized()) this.#place(fitToAspectRatio(this.settings))
+    const isFilling = this.isMaximized() || this.#states.has('_NET_WM_STATE_FULLSCREEN')
+    if (isLost() && !this.#hasEnded && !isFilling) this.#place(fitToAspectRatio(this.settings))
   }
 
   #expectBounds(): void {

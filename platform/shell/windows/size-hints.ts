@@ -1,4 +1,5 @@
 import type { Rectangle } from 'electron'
+import { hasRatio } from '@orvelle/lib-base/fit-inside.ts'
 import type { WindowSettings } from './window-settings.ts'
 
 const userPlacedIt = 1 | 2
@@ -41,11 +42,12 @@ export function sizeHints(limits: Limits): number[] {
   ]
 }
 
-/** The bounds at which all but the exempt part has the aspect ratio. A pixel of rounding on each side is left as it is. */
+/** The bounds at which all but the exempt part has the aspect ratio. */
 export function fitToAspectRatio({ bounds, minimum, aspectRatio, aspectExempt }: Limits): Rectangle {
   if (aspectRatio === 0) return bounds
-  const height = (bounds.width - aspectExempt.width) / aspectRatio + aspectExempt.height
-  if (Math.abs(height - bounds.height) <= 1 + 1 / aspectRatio) return bounds
+  const inner = { width: bounds.width - aspectExempt.width, height: bounds.height - aspectExempt.height }
+  if (hasRatio(inner, aspectRatio)) return bounds
+  const height = inner.width / aspectRatio + aspectExempt.height
   if (height >= minimum.height) return { ...bounds, height: Math.round(height) }
   const width = Math.round((minimum.height - aspectExempt.height) * aspectRatio + aspectExempt.width)
   return { ...bounds, width, height: minimum.height }

@@ -1,6 +1,6 @@
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
-import { frameSize, innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
+import { frameSize, pictureArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { WindowPlacement } from '@orvelle/lib-surfaces/window-placement.ts'
 import { isEqual } from 'es-toolkit'
 
@@ -28,7 +28,7 @@ export function pairWindowPlacement(display: Display, remoteSize: Size): WindowP
 
 /** How large the viewer has made the picture: 1 shows `shownSize` at its own size. */
 export function userScaleOf(bounds: Bounds, zoomFactor: number, shownSize: Size): number {
-  return innerArea(bounds, zoomFactor).width / zoomFactor / shownSize.width
+  return pictureArea(bounds, zoomFactor, shownSize).width / zoomFactor / shownSize.width
 }
 
 /** The picture of a window of that size, in the sharer's pixels. */

@@ -83,3 +83,14 @@ test('a busy window manager does not change the scale that the viewer has chosen
   size.follow({ width: 500, height: 300 })
   await vi.waitFor(() => expect(window.bounds).toMatchObject({ width: 510, height: 345 }))
 })
+
+test('a full-screen window goes back to the scale that the viewer has chosen', async () => {
+  const { window, size } = openWindow(10, 10)
+  const { bounds } = window
+  window.bounds = display(1, 0).bounds
+  window.emit('done-moving')
+  await setImmediate()
+  window.bounds = bounds
+  size.follow({ width: 600, height: 300 })
+  await vi.waitFor(() => expect(window.bounds).toMatchObject({ width: 610, height: 345 }))
+})

@@ -79,6 +79,8 @@ export class SizeFollower {
     const bounds = await this.#readBounds()
     if (!bounds) return
     const display = await screen.getDisplayNearestPoint({ x: bounds.x, y: bounds.y })
+    // On the full screen the window has no size of its own, and what we asked for would count once it leaves it.
+    if (isSameSize(bounds, display.bounds)) return
     const userScale = this.#beforeMaximize?.userScale ?? this.#userScale(bounds)
     const followed = followRemoteSize(display, this.#remoteSize, { bounds, shownSize: this.#shownSize, userScale })
     this.#shownSize = followed.shownSize

@@ -4,7 +4,7 @@ import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ownTransport } from '@orvelle/lib-ipc/rpc/own-transport.ts'
-import { innerArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
+import { pictureArea } from '@orvelle/lib-surfaces/pair-window-frame.ts'
 import { toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import { isEqual } from 'es-toolkit'
 import { creation, windows } from '../clients.ts'
@@ -34,7 +34,7 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
   return async (scope, record, display) => {
     const { id: wid, canonicalId } = record
     const { scaleFactor: zoom, workArea } = display
-    const remoteSize = toRect(record)
+    let remoteSize = toRect(record)
     const placement = pairWindowPlacement(display, remoteSize)
     const taking = places.take(placement.getInitialBounds(remoteSize), display, placement)
     const { bounds, release } = await scope.wait(taking, (place) => place.release())
@@ -59,6 +59,7 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
       photo,
       appNameOf(record),
     ])
+    notify('picture-size', remoteSize)
     const onMaximizeChanged = (isMaximized: boolean) => notify('remote-window-maximize-changed', isMaximized)
     const size = new SizeFollower(scope, window, { bounds, remoteSize, onMaximizeChanged })
 
@@ -80,7 +81,8 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
     let openMenus: WindowData['menus']
     let menus: SurfaceView['menus']
     async function showMenus(): Promise<void> {
-      const showing = conferences.showMenus(window.ids.bwId, openMenus ?? [], ownTransport().ownId!)
+      const aspectRatio = remoteSize.width / remoteSize.height
+      const showing = conferences.showMenus(window.ids.bwId, openMenus ?? [], aspectRatio, ownTransport().ownId!)
       menus = await logger.warnIfFails('Failed to show the menus of a shared window', showing)
     }
     function followMenus(latest: WindowData): void {
@@ -95,17 +97,19 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
     return {
       window,
       showsHints: !inlineWindowControls,
-      getWorkArea: (outer) => innerArea(outer, window.zoomFactor),
+      getWorkArea: (outer) => pictureArea(outer, window.zoomFactor, remoteSize),
       get menus() {
         return menus
       },
       toggleMaximized: () => size.toggleMaximized(),
       update(latest) {
+        remoteSize = toRect(latest)
+        notify('picture-size', remoteSize)
         notify('browser-url-change', latest.browserUrl ?? null)
         notify('drawings-hidden', latest.hidesDrawings ?? false)
         showPause(latest)
         followMenus(latest)
-        size.follow(toRect(latest))
+        size.follow(remoteSize)
       },
     }
   }
