@@ -321,19 +321,23 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
 }
 
 /**
- * Tiling window managers let a utility window float. Others take the first type, and would neither list nor minimize a
- * utility window.
+ * Tiling window managers let a utility window float, and give any other a tile. That suits what could be maximized, and a
+ * picture, which keeps its shape in any window. Others take the first type, and would neither list nor minimize a utility
+ * window.
  */
-function typesOf({ level, isInTaskbar, isMinimizable }: WindowSettings): AtomName[] {
-  if (level === 'normal') return ['_NET_WM_WINDOW_TYPE_NORMAL']
-  if (isInTaskbar && isMinimizable) return ['_NET_WM_WINDOW_TYPE_NORMAL', '_NET_WM_WINDOW_TYPE_UTILITY']
+function typesOf(settings: WindowSettings): AtomName[] {
+  const { level, isInTaskbar, isMinimizable, isMaximizable, aspectRatio } = settings
+  const isNormal = level === 'normal'
+  if (isNormal && isInTaskbar && (isMaximizable || aspectRatio > 0)) return ['_NET_WM_WINDOW_TYPE_NORMAL']
+  if (isNormal || (isInTaskbar && isMinimizable)) return ['_NET_WM_WINDOW_TYPE_NORMAL', '_NET_WM_WINDOW_TYPE_UTILITY']
   return ['_NET_WM_WINDOW_TYPE_UTILITY']
 }
 
-function statesOf({ level, isInTaskbar, isModal }: WindowSettings): AtomName[] {
+function statesOf({ level, isInTaskbar, isModal, isOnAllWorkspaces }: WindowSettings): AtomName[] {
   return [
     ...(level === 'normal' ? [] : (['_NET_WM_STATE_ABOVE'] as const)),
     ...(isInTaskbar ? [] : (['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'] as const)),
     ...(isModal ? (['_NET_WM_STATE_MODAL'] as const) : []),
+    ...(isOnAllWorkspaces ? (['_NET_WM_STATE_STICKY'] as const) : []),
   ]
 }
