@@ -75,10 +75,11 @@ test('a covered window is shown pixel-exact, also after it was resized, hidden a
   await expect.poll(() => colourAt(here, 325, 260)).toBe(orange) // What rests is shown without any loss.
 
   shared.setBounds({ width: 320, height: 220 })
-  await expectColour(here, orange, [625, 460])
+  await expectColour(here, orange, [614, 460])
+  await expectColour(here, white, [620, 460]) // The picture keeps its shape.
   shared.hide()
   await sleep(300)
-  await expectColour(here, orange, [625, 460])
+  await expectColour(here, orange, [614, 460])
   shared.setBounds(size)
   shared.show()
   await expectColour(here, blue, [625, 460])
@@ -89,7 +90,7 @@ test('a covered window is shown pixel-exact, also after it was resized, hidden a
   await expectColour(here, orange, [325, 260])
 
   renderer.setWorkArea({ top: 0, left: 0, bottom: 0, right: 0 })
-  await expectColour(here, blue, [20, 20], [630, 465])
+  await expectColour(here, blue, [20, 41], [630, 444])
   renderer.stopRenderingToWindow()
   await expectColour(here, white, [325, 260])
   window.close()
