@@ -332,7 +332,11 @@ export class Pointer {
     return Array<number>(Math.abs(notches)).fill(notches < 0 ? back : forth)
   }
 
-  /** The desktop only hears how the user has moved it meanwhile, or how they have gone astray from a member's place. */
+  /**
+   * Brings the pointer back to where the user had it, and from there on as the user has moved the mouse since. The window
+   * manager hears only of the latter. If it has already seen the mouse stray into another window, it has to hear of the way
+   * back, too.
+   */
   #goHome(hasStrayed = false): void {
     const own = this.#userPosition!
     const left = this.#left ?? own
