@@ -1,14 +1,13 @@
 import type { XDisplay } from '@orvelle/shell/x11/x-display.ts'
 import { askRequest, sendRequest } from './extension-request.ts'
 import { masterPointer } from './fake-event.ts'
-import type { Point } from './pointer.ts'
 
 const [grabDevice, ungrabDevice] = [51, 52]
 const asynchronousModes = 0x101
 const inputOnly = 2
 const above = 0
-/** The user may have moved the pointer a little since it was last seen. */
-const coverPixels = 21
+/** More than any screen has. */
+const coverPixels = 32767
 
 /**
  * Some desktops give the focus to the window that the pointer enters, and it is to follow only the user. Window managers pass
@@ -28,14 +27,13 @@ export class QuietMoves {
   }
 
   /** While a menu or a drag has the pointer, the grab fails, and window managers hear of no move anyway. */
-  make(from: Point, move: () => void): void {
+  make(move: () => void): void {
     const { client, extensions, root } = this.#x
     const { xinput } = extensions
     const [time, cursor, eventMaskLength] = [0, 0, 0]
     const grab = [root, time, cursor, masterPointer | (asynchronousModes << 16), eventMaskLength]
-    const margin = (coverPixels - 1) / 2
     client.stream.cork() // The user's click must not come in between.
-    client.ConfigureWindow(this.#cover, { x: from.x - margin, y: from.y - margin, stackMode: above })
+    client.ConfigureWindow(this.#cover, { x: 0, stackMode: above })
     void askRequest(this.#x, xinput, grabDevice, grab, () => {})
     move()
     client.ConfigureWindow(this.#cover, { x: -coverPixels })
