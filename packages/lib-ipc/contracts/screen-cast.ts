@@ -23,7 +23,7 @@ export interface StartedCast {
 
 /** The pictures of whole displays in a Wayland session, which the desktop hands over. The background window alone asks. */
 export const screenCast = service('screen-cast', {
-  /** The user has ended the cast with the desktop's own button. */
+  /** The user or the desktop has ended the cast, or its display has gone. */
   ...events<{ ended: [] }>(),
   /**
    * Lets the user choose a display in the desktop's own dialog. Resolves to nothing when they decline or `stop` is called,
