@@ -45,6 +45,11 @@ export class Downlink {
     return this.#queue.length === 0
   }
 
+  /** Whether any part of the packet's frame still waits. */
+  holds(packet: RtpPacket | undefined): boolean {
+    return this.#queue.some(({ ssrc, timestamp }) => ssrc === packet?.ssrc && timestamp === packet.timestamp)
+  }
+
   /** The frame that is going out doesn't count: a large one would leave no room for any that build on it. */
   get isBehind(): boolean {
     const [first] = this.#queue

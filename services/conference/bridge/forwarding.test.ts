@@ -60,9 +60,9 @@ function openBridge() {
     ticks.push(() => {
       link.freeAt = Math.max(link.freeAt, performance.now()) + tickMs * link.othersShare
       feed.askToResume(performance.now())
-      const [report] = arrivals.size > 0 ? readRtcp(arrivalTimes(arrivals, ssrc, 0)) : []
+      const [report] = arrivals.size > 1 ? readRtcp(arrivalTimes(arrivals, ssrc, 0)) : []
       if (report?.kind === 'arrivals') downlink.noteArrivals(report.arrivals)
-      arrivals = new Map()
+      arrivals = new Map([...arrivals].slice(-1)) // The next report also covers what is lost after it.
     })
     return { feed, downlink, link, got }
   }
@@ -131,6 +131,22 @@ test('the queue of a link that has become narrow drains soon', () => {
   Object.assign(link, { bitsPerSecond: 600_000, othersShare: 0.5 })
   play(4)
   expect(link.freeAt - performance.now()).toBeLessThan(100)
+})
+
+test('a receiver whose link was away for two seconds soon sees the picture again', () => {
+  const { addReceiver, play } = openBridge()
+  const { feed, link, got } = addReceiver(2_000_000)
+  play(10)
+  link.lostShare = 1
+  play(2)
+  link.lostShare = 0
+  got.length = 0
+  const hasPicture = () => got.some((packet) => startsKeyFrame(packet))
+  for (let asked = 0; asked < 5 && !hasPicture(); asked++) {
+    play(0.2)
+    feed.notePictureLost(performance.now())
+  }
+  expect(hasPicture()).toBe(true)
 })
 
 test('losses lower the limit, but not while the receiver negotiates a new stream', () => {
