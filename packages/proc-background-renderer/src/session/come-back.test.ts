@@ -130,10 +130,11 @@ test('a join that fails long after a lost call came back is told of at once', as
   expect(desktop.showMessageBox).toHaveBeenCalledTimes(2)
 })
 
-const sleepOverNight = () => {
-  vi.setSystemTime(Date.now() + 8 * 3600_000)
+const sleep = (seconds: number) => {
+  vi.setSystemTime(Date.now() + seconds * 1000)
   power.emit('resume')
 }
+const sleepOverNight = () => sleep(8 * 3600)
 
 test.each<[string, number, () => unknown]>([
   ['wants to stay out', 1, () => (desktop.showMessageBox.mockResolvedValue({ response: 1 }), lose())],
@@ -164,9 +165,13 @@ test('a call goes on after any number of changes of network, but not if it keeps
   expect(await goesOn()).toBe(false)
 })
 
-test('a clock that is set is no sleep', async () => {
+test.each<[string, () => unknown]>([
+  ['a clock that is set', () => vi.setSystemTime(Date.now() + 2 * 3600_000)],
+  ['a sleep that the call has survived', async () => (sleep(65), await pass(3600))],
+  ['short sleeps', () => [sleep(35), sleep(35)]],
+])('%s is no reason to give up a lost call', async (_what, act) => {
   const session = openSession()
-  vi.setSystemTime(Date.now() + 2 * 3600_000)
+  await act()
   reachServer()
   lose(session)
   await pass(2)

@@ -16,6 +16,8 @@ const logger = rootLogger.namespace('session-api')
 /** Later, the user no longer expects to be in the call. */
 const longestWaitMs = 5 * 60_000
 const longestNapMs = 60_000
+/** After a sleep, it can take so long until the loss of the call is noticed. */
+const noticedLateMs = 2 * 60_000
 /** A machine that wakes can take so long to get into its network. */
 const justAwakeMs = 60_000
 const betweenProbesMs = 2000
@@ -55,10 +57,18 @@ export class ComeBack {
   /** The session whose loss was counted last. */
   #counted?: Session
   #wokeAt = -Infinity
+  /** The end of the last sleep after which nobody expects to be in the call any more. */
+  #sleptUntil = -Infinity
+  #clockMinusRuntime = clockMinusRuntime()
 
   constructor(deps: ComeBackDeps) {
     this.#deps = deps
-    deps.power.on('resume', () => (this.#wokeAt = performance.now()))
+    deps.power.on('resume', () => {
+      this.#wokeAt = performance.now()
+      const former = this.#clockMinusRuntime
+      this.#clockMinusRuntime = clockMinusRuntime()
+      if (this.#clockMinusRuntime - former > longestNapMs) this.#sleptUntil = this.#wokeAt
+    })
   }
 
   /**
@@ -111,16 +121,16 @@ export class ComeBack {
       this.#shortReturns = performance.now() - this.#returnedAt > steadyMs ? 0 : this.#shortReturns + 1
       this.#counted = session
     }
-    return !this.#hasSleptDuring(session) && this.#shortReturns < maxShortReturns
+    return !this.#hasSleptThrough(session) && this.#shortReturns < maxShortReturns
   }
 
   #isTooLate({ session, until }: LostCall): boolean {
-    return performance.now() > until || this.#hasSleptDuring(session)
+    return performance.now() > until || this.#hasSleptThrough(session)
   }
 
-  /** A clock that is set runs ahead as well, but then the machine hasn't woken. */
-  #hasSleptDuring({ startedAt, clockLeadMs }: Session): boolean {
-    return this.#wokeAt >= startedAt && clockLeadMs > longestNapMs
+  /** Whether a sleep explains the loss. The call can have survived earlier ones. */
+  #hasSleptThrough({ startedAt }: Session): boolean {
+    return this.#sleptUntil >= Math.max(startedAt, performance.now() - noticedLateMs)
   }
 
   #showReturn(orvelleId: string | null): void {
@@ -136,7 +146,7 @@ export class ComeBack {
 
   async #giveUp(session: Session): Promise<void> {
     this.#lost?.scope.end()
-    if (this.#hasSleptDuring(session)) {
+    if (this.#hasSleptThrough(session)) {
       await this.#tell('The call has ended', `You left "${session.orvelle.name}" when your computer went to sleep.`)
     } else {
       const { title, message } = joinFailureNotice(session.refusal)
@@ -201,7 +211,11 @@ export class ComeBack {
   }
 }
 
-const canReach = (address: string): Promise<boolean> =>
+/** Grows while the machine sleeps, since only the clock goes on then, and jumps when the clock is set. */
+const clockMinusRuntime = () => Date.now() - performance.now()
+
+/** Whether the server answers at the address of its configuration script. */
+export const canReach = (address: string): Promise<boolean> =>
   fetch(address, { cache: 'no-store', signal: AbortSignal.timeout(probeLimitMs) }).then(
     ({ ok }) => ok,
     () => false,

@@ -108,9 +108,9 @@ export class SessionLeaver {
   }
 
   async #prepareContinuation(session: Session): Promise<SessionStart | undefined> {
-    if (!(await this.#isLossBrief())) return undefined
+    const isBrief = await this.#isLossBrief()
     await this.#deps.cloud.renewConnections() // They may be dead as well, and the leave's last writes need them.
-    return this.#deps.comeBack.prepareContinuation(session)
+    return isBrief ? this.#deps.comeBack.prepareContinuation(session) : undefined
   }
 
   /** A session window that has crashed never knows. */
@@ -122,14 +122,14 @@ export class SessionLeaver {
    * Nothing may wait before the new session is there, which takes the next click in the window, and the last ones count. It is
    * tried for as long as the loss is brief. Returns false if the call is lost after all.
    */
-  async #goOn({ localUser }: Session, next: SessionStart): Promise<boolean> {
+  async #goOn({ localUser, configAddress }: Session, next: SessionStart): Promise<boolean> {
     const { sessions, starter, shares, menu, chat } = this.#deps
     const { userProfile, orvelle } = next
     const onJoin = { ...userProfile.onJoin, muteMicOnJoin: !localUser.micEnabled }
     const settings = { ...next.localAppSettings, allowRemoteControlOnLaunch: shares.remoteControlEnabled }
     const start = starter.startNewSession({ ...userProfile, onJoin }, orvelle, settings)
     const session = sessions.current!
-    session.isContinued = true
+    Object.assign(session, { isContinued: true, configAddress })
     logger.errorIfFails('Failed to keep the session menu', () => menu.showInSessionTopMenu())
     chat.send('session-started', orvelle.id) // The chat sends again what was lost with the connection.
     try {

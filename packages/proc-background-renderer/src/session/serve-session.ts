@@ -35,7 +35,7 @@ import { composeMetrics } from '../telemetry/compose-metrics.ts'
 import type { TolvaneService } from '../telemetry/tolvane-service.ts'
 import { LocalTerminals } from '../terminals/local-terminals.ts'
 import { Viewing } from '../viewing/viewing.ts'
-import { ComeBack } from './come-back.ts'
+import { canReach, ComeBack } from './come-back.ts'
 import { composePeer, type PeerParts } from './compose-peer.ts'
 import { composeSharing } from './compose-sharing.ts'
 import { Feedback } from './feedback.ts'
@@ -145,6 +145,7 @@ export function serveSession(surroundings: SessionSurroundings) {
       change.then(() => leaver.changeNetwork(), noop)
     },
     monitorCallQuality: ({ scope }) => monitorCallQuality(scope, conferences, events, telemetry.metrics),
+    canReach,
   })
   const leaver = new SessionLeaver({
     sessions,

@@ -52,6 +52,7 @@ function setUp() {
     (_peer: Peer) => ({ handlers: {}, surfaces: { remoteWindows: [] } }) as unknown as PeerParts,
   )
   const monitorCallQuality = step()
+  const canReach = vi.fn(async () => true)
   const beginSharing = vi.fn(async (_session: unknown, _settings: LocalAppSettings) => {})
   const metrics = { begin() {}, connecting() {}, connected: step(), joined() {}, interrupted() {}, left() {} }
   const transcription = new Transcription({ events: { emit: () => true }, conferences, shouldAutoStartTranscription })
@@ -63,6 +64,7 @@ function setUp() {
     transcription,
     metrics,
     monitorCallQuality,
+    canReach,
     followNetwork() {},
     configuration: {
       getVideoServerConfig,
@@ -129,6 +131,7 @@ function setUp() {
     getVideoServerConfig,
     shouldAutoStartTranscription,
     monitorCallQuality,
+    canReach,
     members: new Members({
       sessions,
       events: { on() {} },
@@ -270,6 +273,22 @@ test.each<[string, () => unknown, { opened: boolean[]; windowsClosed: number; re
   expect(gallery.interrupted).toHaveBeenCalledTimes(windowsClosed)
   expect(app.comeBack.afterLossOf).toHaveBeenCalledTimes(returns)
   expect(app.viewing.modes.reset).toHaveBeenCalledOnce() // By the first start.
+})
+
+test('a call goes on after a restart of its server, which gets no request before it is back', async () => {
+  await app.start()
+  app.sessions.require().hasJoined = true
+  app.getVideoServerConfig.mockClear()
+  app.conferences.isLossBrief.mockResolvedValueOnce(true)
+  app.canReach.mockResolvedValue(false)
+  const lost = app.leaver.backendDisconnect()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(app.getVideoServerConfig).not.toHaveBeenCalled()
+  app.canReach.mockResolvedValue(true)
+  await vi.advanceTimersByTimeAsync(500)
+  await lost
+  expect(app.getVideoServerConfig).toHaveBeenCalledOnce()
+  expect(gallery.interrupted).not.toHaveBeenCalled()
 })
 
 test('whoever prevents the others from controlling during a brief loss still does so afterwards', async () => {

@@ -13,9 +13,6 @@ import { NoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import type { SessionDB } from './membership/session-db.ts'
 import { localUserOf } from './session-users.ts'
 
-/** Grows while the machine sleeps, since only the clock goes on then, and jumps when the clock is set. */
-const clockMinusRuntime = () => Date.now() - performance.now()
-
 /** The state of one stay in a room, from the start of the join to the end of the leave. */
 export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   /** Ends when the leave begins. */
@@ -57,7 +54,6 @@ export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   onJoinStep?: () => void
   #window?: ReturnType<typeof galleryClient>
   readonly startedAt = performance.now()
-  readonly #clockMinusRuntime = clockMinusRuntime()
 
   constructor(profile: UserProfile, orvelle: OrvelleRecord, settings: LocalAppSettings, deviceId: string) {
     this.profile = profile
@@ -74,11 +70,6 @@ export class Session implements Omit<SessionInProgress, 'remoteUsers'> {
   /** Whether its loss takes the user out of a call, and isn't just a failed join. */
   get wasInCall(): boolean {
     return this.hasJoined || this.isContinued
-  }
-
-  /** How far the clock has run ahead of the machine since the start. */
-  get clockLeadMs(): number {
-    return clockMinusRuntime() - this.#clockMinusRuntime
   }
 
   /** The session window's service; throws if there is no such window. */

@@ -7,6 +7,7 @@ import type { VideoServerConfig } from '@orvelle/lib-ipc/contracts/types/video-s
 import { RELEASE_CHANNEL } from '@orvelle/lib-ipc/process/build-environment.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { isOnline } from '@orvelle/lib-base/is-online.ts'
+import { pollUntil } from '@orvelle/lib-base/poll-until.ts'
 import { isJoinError, JoinError } from '@orvelle/lib-ipc/helpers/join-error.ts'
 import { LogLevel } from '@orvelle/lib-ipc/logging/log-record.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
@@ -34,6 +35,9 @@ const trace = new ConnectionTrace()
 const slowJoinMs = 15_000
 /** Limits each step of the join, not their sum, so that a slow machine joins late but joins. */
 const stepLimitMs = 20_000
+/** After a longer loss the call doesn't just go on. */
+const continuationLimitMs = 10_000
+const betweenProbesMs = 500
 
 export interface StartDeps {
   sessions: Pick<Sessions, 'current'>
@@ -52,6 +56,8 @@ export interface StartDeps {
   viewing: Pick<Viewing, 'startSession'> & { modes: Pick<WindowModes, 'reset'> }
   metrics: Pick<MetricSteps, 'begin' | 'connecting' | 'connected' | 'joined'>
   monitorCallQuality(session: Session): Promise<void>
+  /** Whether the conference server answers at that address. */
+  canReach(address: string): Promise<boolean>
   /** Called as soon as the session knows its conference server. */
   followNetwork(session: Session): void
 }
@@ -94,6 +100,7 @@ export class SessionStarter {
       control.begin(session)
       session.onJoinStep = expectStep
       expectStep()
+      if (session.isContinued) await untilEnd(connecting, this.#untilReached(session.configAddress!))
       const config = await untilEnd(connecting, this.#fetchConfig(session, connecting.signal, span))
       expectStep()
       session.configAddress = config.avConfigJsUrl
@@ -144,6 +151,11 @@ export class SessionStarter {
 
   async onJoinStep(): Promise<void> {
     this.#deps.sessions.current?.onJoinStep?.()
+  }
+
+  /** A server that is being restarted would refuse the first requests, which are repeated only after long pauses. */
+  async #untilReached(address: string): Promise<void> {
+    await pollUntil(() => this.#deps.canReach(address), continuationLimitMs, betweenProbesMs)
   }
 
   async #fetchConfig(session: Session, signal: AbortSignal, parent: TraceSpan): Promise<VideoServerConfig> {
