@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
+import { ORVELLE_VERSION } from '../process/build-environment.ts'
 
 /** Runs a main process that only starts error reporting and then fails in several ways. */
 async function runFailingProcess(errorReportAddress: string): Promise<string> {
@@ -48,5 +49,5 @@ test('with a DSN, unhandled errors also reach the error-report service', async (
   const reports = received.filter((body) => body.includes('"exception"'))
   const values = reports.map((body) => /"value":"(\w+)"/.exec(body)?.[1])
   expect(values.sort()).toEqual(['null', 'rejected', 'thrown']) // each uses its own connection, so the order varies
-  expect(reports[0]).toContain('"release.version":"8.11.14"')
+  expect(reports[0]).toContain(`"release.version":"${ORVELLE_VERSION}"`)
 })

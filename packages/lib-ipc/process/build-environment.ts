@@ -39,7 +39,7 @@ function readBuildEnvironment(): BuildEnvironment {
     NODE_ENV: process.env.NODE_ENV ?? 'production',
     OPERATING_SYSTEM: 'win32',
     ORVELLE_VERSION: version,
-    BUILD_DATE: '2026-07-12',
+    BUILD_DATE: '2026-07-12', // Set by hand, together with the version in package.json.
     GIT_SHA: revision ?? gitRevision(read), // An installed version has no repository but names its revision.
     RELEASE_CHANNEL: 'stable',
     TARGET_ARCH: 'x64',

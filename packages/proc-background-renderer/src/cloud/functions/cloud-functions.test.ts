@@ -1,3 +1,4 @@
+import { ORVELLE_VERSION } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { afterEach, expect, test, vi } from 'vitest'
 import { cloudFunctionError } from './cloud-function-error.ts'
 import { callAuthenticatedCloudFunction, callCloudFunction } from './cloud-functions.ts'
@@ -24,7 +25,8 @@ test('an authenticated call carries the version, the token and its compressed bo
     { method: 'POST', query, body, compress: true },
   )
   const [url, init] = fetched.mock.calls[0]!
-  expect(url).toBe('http://127.0.0.1:5001/orvelle/us-central1/addMetricsEvent?orvelle-version=8.11.14&orvelle-id=r+1')
+  const address = 'http://127.0.0.1:5001/orvelle/us-central1/addMetricsEvent'
+  expect(url).toBe(`${address}?orvelle-version=${ORVELLE_VERSION}&orvelle-id=r+1`)
   expect(Object.fromEntries(init.headers)).toEqual({
     authorization: 'Bearer token',
     'content-encoding': 'deflate',
