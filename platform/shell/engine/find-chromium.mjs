@@ -1,4 +1,4 @@
-// The installer uses this file too, with the machine's own Node.js, which may not run TypeScript.
+// scripts/install.mjs uses this file too, with the machine's own Node.js, which may not run TypeScript.
 import fs from 'node:fs'
 import path from 'node:path'
 

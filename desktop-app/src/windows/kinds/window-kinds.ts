@@ -243,7 +243,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
     settings: toast,
     afterLoad: [zoomed, after(200, shown)],
   },
-  /** The hint that a member may control a shared window. */
+  /** The hint over a pair window: whether it is being controlled, or that input waits. */
   'remote-control-notification': {
     page: 'remote-control-notification',
     options: ['bounds', 'zoom'],
