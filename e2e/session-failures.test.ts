@@ -42,7 +42,10 @@ async function expectBackInCall(...members: Member[]): Promise<void> {
   // A click can still hit the former window, which closes without an answer.
   const unmute = async (member: Member) => {
     const window = await member.sessionWindow()
-    await window.getByLabel('Unmute', { exact: true }).click()
+    const button = window.getByLabel('Unmute', { exact: true })
+    await button.waitFor()
+    await delay(600) // A press that comes just after the microphone was turned off doesn't count.
+    await button.click()
     await window.getByLabel('Mute', { exact: true }).waitFor()
     return true
   }

@@ -74,6 +74,7 @@ export const useDevices = defineStore('devices', {
     onTurnedOff() {
       this.undoesMute(true)
       this.undoesCameraOff(true)
+      tellSession(() => session().deactivateAudio(toRaw(useMembers().localUser))) // The call may go on in the next one.
     },
 
     async onMicrophoneFailed() {
