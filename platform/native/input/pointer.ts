@@ -122,7 +122,7 @@ export class Pointer {
     return Math.max(0, this.#userMovedAt + userMovingMs - performance.now())
   }
 
-  /** How long a click may still follow on the least move, which has brought the pointer home. */
+  /** How long the user may still click after a move that was so small that it only brought the pointer home. */
   get takenBackMs(): number {
     return Math.max(0, this.#takenBackAt + userMovingMs - performance.now())
   }

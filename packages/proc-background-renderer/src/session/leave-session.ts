@@ -129,7 +129,8 @@ export class SessionLeaver {
     const settings = { ...next.localAppSettings, allowRemoteControlOnLaunch: shares.remoteControlEnabled }
     const start = starter.startNewSession({ ...userProfile, onJoin }, orvelle, settings)
     const session = sessions.current!
-    Object.assign(session, { isContinued: true, configAddress })
+    session.isContinued = true
+    session.configAddress = configAddress
     logger.errorIfFails('Failed to keep the session menu', () => menu.showInSessionTopMenu())
     chat.send('session-started', orvelle.id) // The chat sends again what was lost with the connection.
     try {

@@ -74,7 +74,8 @@ export const useDevices = defineStore('devices', {
     onTurnedOff() {
       this.undoesMute(true)
       this.undoesCameraOff(true)
-      tellSession(() => session().deactivateAudio(toRaw(useMembers().localUser))) // The call may go on in the next one.
+      // If the call goes on in a new session, that begins with what this one knows.
+      tellSession(() => session().deactivateAudio(toRaw(useMembers().localUser)))
     },
 
     async onMicrophoneFailed() {
