@@ -380,9 +380,11 @@ test('picked windows reach two viewers with their size and menus, and nothing el
 
   await xdotool(ann, 'windowactivate', '--sync', notes.id)
   await xdotool(ann, 'mousemove', 600, 100, 'keydown', 'ctrl', 'mousedown', 1)
-  await expectColour(atBob, orange, 0.522, 0.5)
+  // The menu comes up with its title under the pointer, and its size depends on the machine's fonts.
+  const besideTitle = [0.734, 0.08] as const
+  await expectColour(atBob, orange, ...besideTitle)
   await xdotool(ann, 'mousemove', 1590, 890, 'mouseup', 1, 'keyup', 'ctrl')
-  await expectColour(atBob, blue, 0.522, 0.5)
+  await expectColour(atBob, blue, ...besideTitle)
 
   // A minimized window stays shared, with its last picture.
   await xdotool(ann, 'windowminimize', '--sync', notes.id)
