@@ -1,6 +1,9 @@
 import vue from '@vitejs/plugin-vue'
 import { globSync, readFileSync } from 'node:fs'
 import { defineConfig } from 'vitest/config'
+import { enterNewHome } from './scripts/enter-new-home.ts'
+
+enterNewHome()
 
 const windows = 'packages/{lib-components,proc-*}/**/*.test.ts'
 const others = globSync('{application,desktop-app,installer,packages,platform,services,scripts}/**/*.test.ts', {
@@ -21,7 +24,7 @@ export default defineConfig({
     projects: [
       // An emulated page takes longer to load than most tests to run. So these files share processes, and each has a
       // context of its own there.
-      { extends: true, test: { name: 'windows', include: [windows], pool: 'vmThreads' } },
+      { extends: true, test: { name: 'windows', include: [windows], pool: 'vmForks' } },
       { extends: true, test: { name: 'rules', include: others.filter((file) => !startsPrograms(file)) } },
       {
         extends: true,

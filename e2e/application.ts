@@ -106,7 +106,6 @@ export class Application {
           DISPLAY: display,
           XDG_CONFIG_HOME: folder,
           XDG_DATA_HOME: path.join(folder, 'share'),
-          GTK_IM_MODULE: 'gtk-im-context-simple', // That of who runs the tests may take the dead keys.
           ORVELLE_CLOUD_PORT: String(cloudPort),
           ORVELLE_CONFERENCE_PORT: String(conferencePort),
           ORVELLE_USE_FIREBASE_EMULATORS: 'true', // Without a local cloud, no request may leave the machine.

@@ -103,8 +103,7 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
   xterm.end()
 
   const note = emptyFile(ann, 'note.txt')
-  const home = `HOME=${ann.application.folder}`
-  const mousepad = await startProgram(ann, '.* - Mousepad', ['env', home, 'mousepad', '--disable-server', note.file])
+  const mousepad = await startProgram(ann, '.* - Mousepad', ['mousepad', '--disable-server', note.file])
   onTestFinished(mousepad.end)
   await shareWindows(ann, mousepad.id)
   const editor = await PairWindow.find(bob, 'Ann - Mousepad')

@@ -1,10 +1,12 @@
 import { defineConfig } from 'vitest/config'
+import { enterNewHome } from '../scripts/enter-new-home.ts'
 import { setup as installTestPrograms } from '../scripts/install-test-programs.ts'
 import { filesAtOnce } from './files-at-once.ts'
 import { becomeOrdinaryUser } from './ordinary-user.ts'
 
 await installTestPrograms() // Root can, and an ordinary user may not.
 becomeOrdinaryUser()
+enterNewHome()
 
 const noHurryMs = 900_000
 

@@ -1,7 +1,8 @@
 // Measures how fast the application is, each figure against something simple in the same run:
 //   npm run bench [name] [-- --json]
 import { enterUsualDesktop } from '@orvelle/e2e/bench/usual-desktop.ts'
-import { useDisplay } from './use-display.ts'
+import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { enterNewHome } from './enter-new-home.ts'
 
 interface Figure {
   name: string
@@ -37,7 +38,8 @@ const unknown = names.find((name) => !(name in benchmarks))
 if (unknown) throw new Error(`No benchmark "${unknown}"; there are ${Object.keys(benchmarks).join(', ')}`)
 
 await enterUsualDesktop()
-await useDisplay()
+enterNewHome()
+Object.assign(process.env, { NODE_ENV: 'production', DISPLAY: (await startVirtualDisplay()).display })
 const figures: Figure[] = []
 for (const name of names.length > 0 ? names : Object.keys(benchmarks)) figures.push(...(await benchmarks[name]!()))
 

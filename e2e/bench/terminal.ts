@@ -23,7 +23,6 @@ export const benchTerminal = async (): Promise<Figure[]> => [
 /** A guest's terminal in one instance against the host's own window in another. */
 async function benchShell(): Promise<Figure[]> {
   const { office, members, room } = await launchTeam(['Ann', 'Bob'], {
-    env: { SHELL: '/bin/sh' },
     settings: { allowRemoteControlOnLaunch: true, allowRemoteControlOfReceivedWindowsOnLaunch: true },
   })
   const [ann, bob] = members
@@ -66,7 +65,7 @@ async function benchShell(): Promise<Figure[]> {
 
 /** How far guests are behind a program that draws a large screen each second. The baseline is the host's own window. */
 async function benchLivelyScreen(office: Office, weaken: Weaken): Promise<Figure[]> {
-  const options = { env: { SHELL: '/bin/sh' }, displaySize: '1920x1080' }
+  const options = { displaySize: '1920x1080' }
   const { members, room } = await gatherTeam(office, ['Ann', 'Bob', 'Carl'] as const, options)
   const [ann, bob, carl] = members
   await Promise.all(members.map((member) => member.join(room)))

@@ -37,7 +37,7 @@ test.each([
     })`
   const options = {
     cwd: home.path,
-    env: { ...process.env, HOME: home.path, XDG_DATA_HOME: '' },
+    env: { ...process.env, HOME: home.path },
     encoding: 'utf8',
   } as const
   const output = execFileSync(process.execPath, ['--input-type=module', '--eval', script], options)
