@@ -93,13 +93,12 @@ export class SessionLeaver {
     const mayGoOn = session.wasInCall && !wasRemoved
     const next = mayGoOn ? await this.#prepareContinuation(session) : undefined
     if (mayGoOn && session.scope.hasEnded) return // The user has left meanwhile, and the window closes by itself.
-    if (next) this.#deps.events.emit('call-continued')
-    await this.leaveSession(true)
-    if (next && !session.isUnwanted && (await this.#goOn(session, next))) return
+    const last = await this.#leaveLost(session, next)
+    if (!last) return
     const kept = await logger.errorIfFails('Failed to leave in response to error: we encountered another error.', () =>
       session.window.interrupted(),
     )
-    if (session.isUnwanted) return
+    if (last.isUnwanted) return
     if (kept) session.kept = kept
     // The caller doesn't wait for the network.
     void logger.errorIfFails('Failed to return to a lost call', () =>
@@ -119,31 +118,34 @@ export class SessionLeaver {
   }
 
   /**
-   * Nothing may wait before the new session is there, which takes the next click in the window, and the last ones count. It is
-   * tried for as long as the loss is brief. Returns false if the call is lost after all.
+   * Leaves a lost session. With `next` the call goes on in another one, which is tried for as long as the loss is brief.
+   * Returns the session that was left last if the call is lost after all, or unwanted: then the window is still to be closed.
    */
-  async #goOn({ localUser, configAddress }: Session, next: SessionStart): Promise<boolean> {
-    const { sessions, starter, shares, menu, chat } = this.#deps
+  async #leaveLost(lost: Session, next?: SessionStart): Promise<Session | undefined> {
+    const { sessions, starter, shares, menu, chat, events } = this.#deps
+    if (next) events.emit('call-continued')
+    await this.leaveSession(true)
+    if (!next || lost.isUnwanted) return lost
+    // Nothing may wait before the new session is there, which takes the next click in the window, and the last ones count.
     const { userProfile, orvelle } = next
-    const onJoin = { ...userProfile.onJoin, muteMicOnJoin: !localUser.micEnabled }
+    const onJoin = { ...userProfile.onJoin, muteMicOnJoin: !lost.localUser.micEnabled }
     const settings = { ...next.localAppSettings, allowRemoteControlOnLaunch: shares.remoteControlEnabled }
     const start = starter.startNewSession({ ...userProfile, onJoin }, orvelle, settings)
     const session = sessions.current!
     session.isContinued = true
-    session.configAddress = configAddress
+    session.configAddress = lost.configAddress
     logger.errorIfFails('Failed to keep the session menu', () => menu.showInSessionTopMenu())
     chat.send('session-started', orvelle.id) // The chat sends again what was lost with the connection.
     try {
       await start
-      return true
+      return undefined
     } catch (error) {
       logger.warn('The call could not go on yet', { reason: String(error) })
       session.isInterrupted = true
       await session.scope.sleep(betweenTriesMs).catch(noop)
       const isBrief = await this.#isLossBrief()
-      if (session.scope.hasEnded) return true // Whoever has ended it also takes care of the window.
-      await this.leaveSession(true)
-      return session.isUnwanted || (isBrief && this.#goOn(session, next))
+      if (session.scope.hasEnded) return undefined // Whoever has ended it also takes care of the window.
+      return this.#leaveLost(session, isBrief ? next : undefined)
     }
   }
 

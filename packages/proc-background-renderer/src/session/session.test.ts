@@ -95,9 +95,10 @@ function setUp() {
   const terminals = { closeAll: step() }
   const shares = { remoteControlEnabled: true }
   const sessionWindows = { isReturning: false }
+  const events = { emit: vi.fn((_name: string, ..._args: unknown[]) => true) }
   const leaver = new SessionLeaver({
     sessions,
-    events: { emit: () => true },
+    events,
     conferences,
     menu,
     feedback,
@@ -123,6 +124,7 @@ function setUp() {
     transcription,
     starter,
     leaver,
+    events,
     comeBack,
     sessionWindows,
     terminals,
@@ -255,6 +257,15 @@ test.each<[string, () => unknown, { opened: boolean[]; windowsClosed: number; re
     () => app.conferences.open.mockRejectedValue(new Error('lost')),
     { opened: [false, false], windowsClosed: 1, returns: 1 },
   ],
+  [
+    'makes way for another room that is chosen while a failed try is being left',
+    () => {
+      app.conferences.open.mockRejectedValueOnce(new Error('lost'))
+      app.conferences.leave.mockReturnValue(after(1000))
+      setTimeout(() => void app.leaver.leaveSession(), 950)
+    },
+    { opened: [false], windowsClosed: 1, returns: 0 },
+  ],
 ])('after a brief loss the call %s', async (_what, act, { opened, windowsClosed, returns }) => {
   await app.start()
   const session = app.sessions.require()
@@ -270,6 +281,9 @@ test.each<[string, () => unknown, { opened: boolean[]; windowsClosed: number; re
   expect(app.conferences.open.mock.calls.map((call) => call.at(-1))).toEqual(
     opened.map((muteMicOnJoin) => ({ muteMicOnJoin })),
   )
+  // Before each try, the window must forget the voices of the last one.
+  const forgotten = app.events.emit.mock.calls.filter(([name]) => name === 'call-continued')
+  expect(forgotten.length).toBe(Math.max(1, opened.length))
   expect(gallery.interrupted).toHaveBeenCalledTimes(windowsClosed)
   expect(app.comeBack.afterLossOf).toHaveBeenCalledTimes(returns)
   expect(app.viewing.modes.reset).toHaveBeenCalledOnce() // By the first start.
