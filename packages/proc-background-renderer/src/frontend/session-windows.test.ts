@@ -174,6 +174,19 @@ test.each([
   expect(kinds()).toEqual(expected)
 })
 
+test('what nobody has asked for opens in front of the Main Menu, not before it', async () => {
+  const mainMenu = Promise.withResolvers<void>()
+  vi.spyOn(frontend.mainMenu, 'show').mockReturnValue(mainMenu.promise)
+  await start()
+  void frontend.dialogRequests.openFeedbackDialog(true)
+  void frontend.sessionWindows.closeSharingWindow()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(kinds()).toEqual(atRest)
+  mainMenu.resolve()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(kinds()).toContain('user-feedback')
+})
+
 /** A sharing dialog that offers these windows, which a test may add to. Another member shares what window 9 shows. */
 function sharingDialog(scope: Scope, shareableWindows: WindowData[] = []) {
   const read = async () => ({ ...nothingShared, shareableWindows })

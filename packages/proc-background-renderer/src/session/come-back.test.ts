@@ -38,7 +38,7 @@ beforeEach(() => {
       expectReturnTo: () => (wait = new Scope()),
       tryToReturn,
       leaveActiveSession: async () => wait.end(),
-      untilClosing: async () => {},
+      untilReplaced: async () => {},
     },
   })
 })

@@ -43,7 +43,7 @@ interface ComeBackDeps {
   power: Emits<{ resume: [] }>
   /** Its service is missing while the window opens anew after a crash. */
   mainMenu: { readonly settings?: Pick<Settings, 'getUserProfile' | 'getLocalAppSettings' | 'showReturnTo'> }
-  sessionWindows: Pick<SessionWindows, 'expectReturnTo' | 'tryToReturn' | 'leaveActiveSession' | 'untilClosing'>
+  sessionWindows: Pick<SessionWindows, 'expectReturnTo' | 'tryToReturn' | 'leaveActiveSession' | 'untilReplaced'>
   shares: Pick<LocalShares, 'remoteControlEnabled'>
 }
 
@@ -166,7 +166,7 @@ export class ComeBack {
   async #returnTo(lost: LostCall): Promise<void> {
     const { session, scope } = lost
     const { cloud, sessionWindows } = this.#deps
-    await sessionWindows.untilClosing()
+    await sessionWindows.untilReplaced()
     const findStart = async () => {
       const start = (await canReach(session.configAddress!)) && (await this.#prepareStart(session))
       scope.signal.throwIfAborted()
