@@ -41,14 +41,8 @@ export class DialogRequests {
     await windows.sendToWebContents(ids.wcId, 'displayInstruction', instruction)
   }
 
-  /** The session takes the dialog along, however it ends: there is nobody to share a terminal with. */
   async openPairshellConfirmationDialog(): Promise<void> {
-    const session = this.#sessionScope()
-    const dialog = await this.#dialogs.open('pairshell-confirmation-dialog')
-    session?.add(() => {
-      if (this.#dialogs.current !== dialog) return
-      logger.errorIfFails('Failed to close the dialog about terminals', this.#dialogs.closeDialog())
-    })
+    await this.#openWithin(this.#sessionScope(), 'pairshell-confirmation-dialog')
   }
 
   async openUserSettingsDialog(tab: UserSettingsTab): Promise<void> {
@@ -102,7 +96,7 @@ export class DialogRequests {
     while (obstacle()) await Promise.allSettled([obstacle()])
     if (session?.hasEnded) return
     const size = { width: 327, height: startedBy === 'user' ? 179 : 218 }
-    await this.#dialogs.open('auto-transcript-dialog', { size, queryParams: { [STARTED_BY]: startedBy } })
+    await this.#openWithin(session, 'auto-transcript-dialog', { size, queryParams: { [STARTED_BY]: startedBy } })
   }
 
   /** One that is open still shows the welcome if the user joins a room meanwhile, and then looks what comes next. */
@@ -113,6 +107,15 @@ export class DialogRequests {
     const queryParams = { 'needs-permission-check': String(permissionCheck) }
     const dialog = open ?? (await this.#dialogs.open('user-onboarding', { queryParams }))
     return !waitForClose || dialog.closed
+  }
+
+  /** The session takes the dialog along, however it ends, also while the dialog is being created. */
+  async #openWithin(session: Scope | undefined, ...request: Parameters<Dialogs['open']>): Promise<void> {
+    const dialog = await this.#dialogs.open(...request)
+    session?.add(() => {
+      if (this.#dialogs.current !== dialog) return
+      logger.errorIfFails('Failed to close a dialog of the session', this.#dialogs.closeDialog())
+    })
   }
 
   /**

@@ -231,19 +231,20 @@ test('the frame around a region closes with the session', async () => {
   expect(kinds()).toEqual(['settings'])
 })
 
-test.each(['before', 'after'])(
-  'the dialog about terminals closes with a session that ends %s it opens',
-  async (end) => {
-    const scope = new Scope()
-    session.scope.mockReturnValue(scope)
-    const opening = frontend.dialogRequests.openPairshellConfirmationDialog()
-    if (end === 'after') await opening
-    scope.end()
-    await opening
-    await vi.advanceTimersByTimeAsync(1000)
-    expect(kinds()).toEqual(['settings'])
-  },
-)
+test.each([
+  ['the dialog about terminals', 'before', () => frontend.dialogRequests.openPairshellConfirmationDialog()],
+  ['the dialog about terminals', 'after', () => frontend.dialogRequests.openPairshellConfirmationDialog()],
+  ['the transcription notice', 'before', () => frontend.dialogRequests.openTranscriptionStartedDialog('auto')],
+])('%s closes with a session that ends %s it opens', async (_dialog, end, open) => {
+  const scope = new Scope()
+  session.scope.mockReturnValue(scope)
+  const opening = open()
+  if (end === 'after') await opening
+  scope.end()
+  await opening
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(kinds()).toEqual(['settings'])
+})
 
 test('the overlays hide between sessions, and each display that has changed gets a new one', async () => {
   const overlays = () =>
