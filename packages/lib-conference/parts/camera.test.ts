@@ -75,6 +75,17 @@ test.each(['for the first time', 'again'])(
   },
 )
 
+test('a camera that is being turned off is shown as off when its conference is lost', async () => {
+  await camera.toggleLocalVideo(true)
+  const shown = vi.fn()
+  camera.events.on('camera-awaited', shown)
+  vi.spyOn(library.tracks[0]!, 'mute').mockReturnValue(new Promise(() => {}))
+  void camera.toggleLocalVideo(false)
+  expect(shown).not.toHaveBeenCalled() // The others may still see the user.
+  joined.scope.end()
+  expect(shown).toHaveBeenLastCalledWith(false)
+})
+
 test('a camera that has gone while it was off is replaced by another one', async () => {
   await camera.toggleLocalVideo(true)
   await camera.toggleLocalVideo(false)

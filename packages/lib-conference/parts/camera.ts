@@ -79,7 +79,10 @@ export class Camera {
     this.#usesBlur = this.#awaitedBlur ?? params.useBackgroundBlurring
     this.#awaitedBlur = undefined
     // The call may go on in another conference, with the camera as the user has left it.
-    scope.add(() => void this.#close())
+    scope.add(() => {
+      if (this.#isOff) this.events.emit('camera-awaited', false) // It may still be turning off.
+      void this.#close()
+    })
     if (!this.#isOff) void this.#start()
   }
 
