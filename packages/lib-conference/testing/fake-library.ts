@@ -100,8 +100,11 @@ export class FakeConference extends FakeEmitter<ConferenceEvents> {
   readonly #joining: Promise<unknown>
   tracks: LocalTrack[] = []
   isLeft = false
-  /** When the last packet of media arrived, by `performance.now()`: the machine's sleep doesn't count. */
-  lastPacketAt = 0
+  /**
+   * When the last packet of media arrived, by `performance.now()`: the machine's sleep doesn't count. Undefined while there is no
+   * link.
+   */
+  lastPacketAt?: number
 
   constructor(joining: Promise<unknown> = Promise.resolve()) {
     super()
@@ -145,6 +148,7 @@ export class FakeConference extends FakeEmitter<ConferenceEvents> {
       type: 'candidate-pair',
       timestamp: performance.now(),
       lastPacketReceivedTimestamp: this.lastPacketAt,
+      responsesReceived: this.lastPacketAt === undefined ? 0 : 1,
     }
     return new Map([['pair', pair]]) as unknown as RTCStatsReport
   }

@@ -114,10 +114,14 @@ test.each<[string, number, () => unknown, number]>([
   expect(conference().tracks.map((track) => track.isMuted())).toEqual([true, true])
 })
 
-test('a user who waits for others, without a media session on some servers, keeps the microphone on', async () => {
+test('a user who waits for others keeps the microphone on, however late the link comes, and where the server ends it', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   await voice.open('kitchen', openParams)
+  const sessions = vi.spyOn(conference(), '_getMediaSessions').mockReturnValue([])
+  await vi.advanceTimersByTimeAsync(1000)
+  sessions.mockRestore()
+  await vi.advanceTimersByTimeAsync(20_000)
   conference().lastPacketAt = performance.now()
   await vi.advanceTimersByTimeAsync(1000)
   vi.spyOn(conference(), '_getMediaSessions').mockReturnValue([])
