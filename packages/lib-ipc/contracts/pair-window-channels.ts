@@ -37,12 +37,16 @@ export interface PairWindowNotices {
   'remote-window-video-started': undefined
 }
 
+export type Modifiers = Record<'metaKey' | 'shiftKey' | 'ctrlKey' | 'altKey', boolean>
+
 /** Buttons are 0 for none, 1 left, 2 middle, 3 right. Positions are fractions of the picture, and can lie beside it. */
 export interface ButtonInput {
   which: number
   /** The click count. */
   detail: number
   position: Point
+  /** What was down with it. Menus and terminals don't tell. */
+  modifiers?: Modifiers
 }
 
 export interface MoveInput {
@@ -54,9 +58,10 @@ export interface MoveInput {
 /** The deltas are in screen pixels. */
 export interface WheelInput extends Record<'deltaX' | 'deltaY', number> {
   position: Point
+  modifiers?: Modifiers
 }
 
-export interface KeyInput extends Record<'metaKey' | 'shiftKey' | 'ctrlKey' | 'altKey', boolean> {
+export interface KeyInput extends Modifiers {
   key: string
   code: string
   /** A character from an input method; `code` is the character too. */

@@ -2,8 +2,7 @@ import { expect, test } from 'vitest'
 import { KeyInputProcessor } from './key-input-processor.ts'
 
 /**
- * Plays "+a" (down), "*a" (repeat), "-a" (up), "~a" (an up that the page isn't told of), "input" with its text, "compose"
- * and "=text" (end of the composition).
+ * Plays "+a" (down), "*a" (repeat), "-a" (up), "input" with its text, "compose" and "=text" (end of the composition).
  */
 function play(script: string) {
   const sent: string[] = []
@@ -16,8 +15,7 @@ function play(script: string) {
   for (const step of script.split(' ')) {
     const [action, key] = [step[0], step.slice(1)]
     if (action === '+') held.add(key)
-    if (action === '-' || action === '~') held.delete(key)
-    if (action === '~') continue
+    if (action === '-') held.delete(key)
     const [ctrlKey, altKey, shiftKey] = [held.has('Control'), held.has('Alt'), held.has('Shift')]
     const modifiers = { ctrlKey, altKey, shiftKey, metaKey: false }
     const preventDefault = () => void suppressed.push(key)
@@ -40,7 +38,7 @@ test.each([
   ['Alt and a letter', '+Alt +f -f -Alt +h input -h', '+Alt +f -f -Alt +h -h'],
   ['Alt released before its letter', '+Alt +f -Alt -f +h input -h', '+Alt +f -Alt -f +h -h'],
   ['a dead key', '+Dead -Dead', '-Dead'],
-  ['an accent typed with Shift', '+Shift +Dead compose ~Shift -Dead +e =è -e', '+Shift -Shift +(è) -(è)'],
+  ['an accent', '+Dead compose -Dead +e =è -e', '+(è) -(è)'],
   ['a composition', '+n compose input -n +Enter =日😀 -Enter', '+(日) +(😀) -(日) -(😀)'],
   ['a cancelled composition', 'compose +Escape = -Escape', '-Escape'],
   ['a key that only its text tells', '+\0 inputñ -\0', '+ñ -\0'],

@@ -1,10 +1,7 @@
 import type { KeyInput } from '@orvelle/lib-ipc/contracts/pair-window-channels.ts'
 
 type KeyEvent = Omit<KeyInput, 'isComposed'> & Pick<KeyboardEvent, 'repeat' | 'isComposing' | 'preventDefault'>
-type Modifiers = Pick<KeyInput, 'shiftKey' | 'ctrlKey' | 'altKey' | 'metaKey'>
 type SendKey = (name: 'onkeydown' | 'onkeyup', key: KeyInput) => void
-
-const modifierFlags = { Shift: 'shiftKey', Control: 'ctrlKey', Alt: 'altKey', Meta: 'metaKey' } as const
 
 const unknownKey = '\0'
 
@@ -38,23 +35,14 @@ export class KeyInputProcessor {
   #pendingKeyDowns: KeyInput[] = []
   /** Composed characters whose releases go out with the next key release. */
   readonly #composed: KeyInput[] = []
-  /** The keys whose press was sent and whose release wasn't, by code. */
-  readonly #pressed = new Map<string, KeyInput>()
+  /** The codes of the keys whose press was sent and whose release wasn't. */
+  readonly #pressed = new Set<string>()
 
   constructor(send: SendKey) {
     this.#send = send
   }
 
-  /** An input method keeps the release of Shift to itself while a dead key waits for its letter. */
-  releaseMissedModifiers(down: Modifiers): void {
-    for (const key of this.#pressed.values()) {
-      const flag = modifierFlags[key.key as keyof typeof modifierFlags]
-      if (flag && !down[flag] && this.#pressed.delete(key.code)) this.#send('onkeyup', { ...key, [flag]: false })
-    }
-  }
-
   onKeyDown(event: KeyEvent): void {
-    this.releaseMissedModifiers(event)
     // Where Alt+Shift switches the layout, the sharer would take Alt alone for the way to a menu.
     if (event.isComposing || (ignoredKeys.has(event.key) && !event.altKey)) return
     const isCommand = [...event.key].length > 1 || event.ctrlKey || event.metaKey
@@ -98,7 +86,7 @@ export class KeyInputProcessor {
   }
 
   #press(key: KeyInput): void {
-    this.#pressed.set(key.code, key)
+    this.#pressed.add(key.code)
     this.#send('onkeydown', key)
   }
 }

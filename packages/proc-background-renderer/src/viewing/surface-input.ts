@@ -108,10 +108,11 @@ export class SurfaceInput {
     this.#context.surfaces.pointedAt = this.#surface.canonicalId
   }
 
-  #onMouseDown(input: ButtonInput): void {
+  async #onMouseDown(input: ButtonInput): Promise<void> {
     const { position } = input
     this.#press = { position, menus: this.#view.menus ?? [] }
     if (!this.#isPointedAt) return inputLogger.debug('Ignoring mousedown. The pointer was over another window.')
+    if (this.#isControlling) await this.#keys.followModifiers(input.modifiers)
     if (this.#isControlling) this.#pointer.press(this.#aim(input))
     else if (this.#surface.mode === WindowMode.DRAW && pointInRect(wholePicture, position)) this.#startStroke(position)
     else inputLogger.debug('Ignoring mousedown. Remote control is disabled.')
@@ -131,8 +132,9 @@ export class SurfaceInput {
     else if (this.#surface.mode === WindowMode.DRAW) this.#continueStroke(nearestInPicture(input.position))
   }
 
-  #onMouseWheel(input: WheelInput): void {
+  async #onMouseWheel(input: WheelInput): Promise<void> {
     const { bounds } = this.#window
+    if (this.#isControlling) await this.#keys.followModifiers(input.modifiers)
     if (!this.#isControlling) inputLogger.debug('Ignoring mousewheel because remote control is disabled.')
     else if (bounds) this.#pointer.wheel(this.#aim(input), this.#view.getWorkArea(bounds))
   }
@@ -157,6 +159,8 @@ export class SurfaceInput {
 
   #onMouseOut(): void {
     this.#drawingId = undefined
+    // Without the focus, the window never hears of the release of a Ctrl with which the wheel was turned here.
+    if (!this.#window.isFocused) this.#keys.releaseAll()
     this.#context.peer.send({ event: 'MOUSE_OUT_EVENT', wid: this.#surface.remoteWindowId })
   }
 

@@ -256,6 +256,7 @@ describe('input', () => {
     altKey: false,
     isComposed: false,
   })
+  const none = { ctrlKey: false, metaKey: false, shiftKey: false, altKey: false }
   const setMode = (mode: 'view' | 'draw') => viewing.modes.setMode('ann', 'ann:window:7', mode)
   let ann: ReturnType<typeof join>
 
@@ -345,6 +346,31 @@ describe('input', () => {
     await act()
     await pass()
     expect(ann.sent).toMatchObject([{ key: 'Control', keyDown: false, flags: 8 }, ...buttons])
+  })
+
+  test('clicks and the wheel take the modifiers along that are down, wherever they were pressed', async () => {
+    const ctrl = { ...none, ctrlKey: true }
+    input('onmousedown', { ...at(0.2), modifiers: ctrl })
+    const turn = { position: { x: 0, y: 0 }, deltaX: 0, deltaY: 1 }
+    for (const modifiers of [ctrl, none, ctrl]) input('onmousewheel', { ...turn, modifiers })
+    await pass()
+    const [pressed, released] = [true, false].map((keyDown) => ({ key: 'Control', flags: 8, keyDown }))
+    const wheel = { event: 'MOUSE_WHEEL_EVENT' }
+    const expected = [pressed, { event: 'MOUSE_DOWN_EVENT' }, wheel, released, wheel, pressed, wheel]
+    expect(ann.sent.splice(0)).toMatchObject(expected)
+
+    windowOf('ann:window:7').isFocused = false
+    input('onmouseout', true)
+    await pass()
+    expect(ann.sent).toMatchObject([released, { event: 'MOUSE_OUT_EVENT' }])
+  })
+
+  test('a modifier whose release went elsewhere is let go with the next key, and not typed alone', async () => {
+    input('onkeydown', { ...key('Shift', 'ShiftLeft'), shiftKey: true })
+    input('onkeydown', { ...key('è'), isComposed: true })
+    await pass()
+    const shift = { key: 'Shift', flags: 2 }
+    expect(ann.sent).toMatchObject([{ ...shift, keyDown: true }, { ...shift, keyDown: false }, { key: 'è' }])
   })
 
   test('keys typed after a paste wait for it', async () => {
