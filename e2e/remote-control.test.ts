@@ -96,8 +96,13 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
     expect(await heldAt(ann)).toBe(0)
     await inputMethod.send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
     await inputMethod.send('Input.insertText', { text: '日本' })
+    // It puts in signs without composing them: one in place of that on a key, and several at once without any.
+    const comma = { key: ',', code: 'Comma' }
+    await inputMethod.send('Input.dispatchKeyEvent', { ...comma, type: 'keyDown', text: '，' })
+    await inputMethod.send('Input.dispatchKeyEvent', { ...comma, type: 'keyUp' })
+    await inputMethod.send('Input.insertText', { text: '……' })
     await xdotool(bob, 'key', 'Return')
-    await expect.poll(typed.read).toBe((expected += '日本\n'))
+    await expect.poll(typed.read).toBe((expected += '日本，……\n'))
   }
   for (const { application } of [ann, bob]) execFileSync('setxkbmap', ['-display', application.display, 'us'])
   xterm.end()

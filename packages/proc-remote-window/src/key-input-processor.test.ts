@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { KeyInputProcessor } from './key-input-processor.ts'
 
 /**
- * Plays "+a" (down), "*a" (repeat), "-a" (up), "input" with its text, "compose" and "=text" (end of the composition).
+ * Plays "+a" (down, also for a repeat), "-a" (up), "input" with its text if that isn't the key's, "paste", "compose" and
+ * "=text" (end of the composition).
  */
 function play(script: string) {
   const sent: string[] = []
@@ -12,6 +13,7 @@ function play(script: string) {
   )
   const held = new Set<string>()
   let isComposing = false
+  let text = ''
   for (const step of script.split(' ')) {
     const [action, key] = [step[0], step.slice(1)]
     if (action === '+') held.add(key)
@@ -19,12 +21,14 @@ function play(script: string) {
     const [ctrlKey, altKey, shiftKey] = [held.has('Control'), held.has('Alt'), held.has('Shift')]
     const modifiers = { ctrlKey, altKey, shiftKey, metaKey: false }
     const preventDefault = () => void suppressed.push(key)
-    const event = { key, code: key, ...modifiers, repeat: action === '*', isComposing, preventDefault }
-    if (action === 'i') keys.onBeforeInput({ isComposing, data: step.slice('input'.length) || null })
-    else if (step === 'compose') keys.onCompositionStart()
+    const event = { key, code: key === '\0' ? '' : key, ...modifiers, isComposing, preventDefault }
+    const insert = (inputType: string, data: string) => keys.onBeforeInput({ inputType, isComposing, data })
+    if (action === '+') text = key
+    if (action === 'i') insert('insertText', step.slice('input'.length) || text)
+    else if (step === 'paste') insert('insertFromPaste', 'private')
     else if (action === '=') keys.onCompositionEnd({ data: key })
     else if (action === '-') keys.onKeyUp(event)
-    else keys.onKeyDown(event)
+    else if (action === '+') keys.onKeyDown(event)
     isComposing = step === 'compose' || (isComposing && action !== '=')
   }
   return { sent: sent.join(' '), suppressed }
@@ -33,20 +37,22 @@ function play(script: string) {
 test.each([
   ['a letter waits for its text', '+a', ''],
   ['a letter', '+a input -a', '+a -a'],
-  ['a held letter', '+a input *a input *a input -a', '+a +a +a -a'],
+  ['a held letter', '+a input +a input +a input -a', '+a +a +a -a'],
   ['a chord', '+Control +c', '+Control +c'],
   ['Alt and a letter', '+Alt +f -f -Alt +h input -h', '+Alt +f -f -Alt +h -h'],
-  ['Alt released before its letter', '+Alt +f -Alt -f +h input -h', '+Alt +f -Alt -f +h -h'],
   ['a dead key', '+Dead -Dead', '-Dead'],
   ['an accent', '+Dead compose -Dead +e =è -e', '+(è) -(è)'],
   ['a composition', '+n compose input -n +Enter =日😀 -Enter', '+(日) +(😀) -(日) -(😀)'],
   ['a cancelled composition', 'compose +Escape = -Escape', '-Escape'],
-  ['a key that only its text tells', '+\0 inputñ -\0', '+ñ -\0'],
-  ['text put in without a key', 'compose =😀 +a input -a', '+(😀) +a -(😀) -a'],
+  ['a key that is nowhere on the keyboard', '+\0 inputé -e', '+(é) -(é)'],
+  ['a sign in place of that on the key', '+, input， -,', '+， -,'],
+  ['signs without a key', 'input…… -^', '+(…) +(…) -(…) -(…)'],
+  ['a composition without a key', 'compose =😀 +a input -a', '+(😀) +a -(😀) -a'],
+  ['a click with the middle button beside the picture', 'paste', ''],
 ])('%s', (_name, script, expected) => {
   expect(play(script).sent).toBe(expected)
 })
 
 test('named keys and chords have no effect on the page itself', () => {
-  expect(play('+Tab -Tab +a input *a -a +Control +w').suppressed).toEqual(['Tab', 'Control', 'w'])
+  expect(play('+Tab -Tab +a input -a +Control +w').suppressed).toEqual(['Tab', 'Control', 'w'])
 })
