@@ -13,7 +13,6 @@ import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { normalizePoint } from '@orvelle/lib-surfaces/points.ts'
 import { containsPoint, pointInRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import { clamp } from 'es-toolkit'
-import { windows } from '../clients.ts'
 import type { Drawings } from '../drawing/drawings.ts'
 import type { Peer } from '../peers/peer.ts'
 import { KeyForwarder, type RemoteClipboard } from './key-forwarder.ts'
@@ -50,12 +49,15 @@ export class SurfaceInput {
   readonly #scope: Scope
   readonly #surface: InputSource['surface']
   readonly #view: InputSource['view']
+  readonly #sharerRunsWindows: boolean
   readonly #context: InputContext
   readonly #pointer: PointerForwarder
   readonly #keys: KeyForwarder
   /** Some input waits for an answer, and later input must not overtake it. */
   readonly #queue = new SerialTaskQueue()
   #drawingId: number | undefined
+  /** Whether the sharer was asked to raise the window since the user last came to it. */
+  #isRaised = false
   /** Where a button went down, and on which menus. */
   #press: { position: Point; menus: readonly ShownMenu[] } | undefined
 
@@ -64,6 +66,7 @@ export class SurfaceInput {
     this.#scope = scope
     this.#surface = surface
     this.#view = view
+    this.#sharerRunsWindows = sharerRunsWindows
     this.#context = context
     this.#pointer = new PointerForwarder(scope, context.peer, surface.remoteWindowId)
     this.#keys = new KeyForwarder(context.peer, surface.remoteWindowId, context.clipboard)
@@ -77,8 +80,7 @@ export class SurfaceInput {
     this.#handle('onkeydown', (input) => (this.#isControlling ? this.#keys.press(input) : this.#ignoreKey()))
     this.#handle('onkeyup', (input) => this.#isControlling && this.#keys.release(input))
 
-    scope.on(window, 'focus', () => this.#inOrder(() => this.#onFocus(sharerRunsWindows)))
-    scope.on(window, 'blur', () => this.#inOrder(() => this.#keys.releaseAll()))
+    scope.on(window, 'blur', () => this.#inOrder(() => this.#onBlur()))
     scope.on(context.modes, 'mode-change', (canonicalId) => {
       if (canonicalId === surface.canonicalId) this.#inOrder(() => this.#keys.releaseAll())
     })
@@ -116,6 +118,7 @@ export class SurfaceInput {
     if (this.#isControlling) this.#pointer.press(this.#aim(input))
     else if (this.#surface.mode === WindowMode.DRAW && pointInRect(wholePicture, position)) this.#startStroke(position)
     else inputLogger.debug('Ignoring mousedown. Remote control is disabled.')
+    this.#raise(position) // Last, as a click that follows a raise waits for the program.
   }
 
   #onMouseUp(input: ButtonInput): void {
@@ -164,14 +167,20 @@ export class SurfaceInput {
     this.#context.peer.send({ event: 'MOUSE_OUT_EVENT', wid: this.#surface.remoteWindowId })
   }
 
-  /** Asks the sharer to raise its window. */
-  async #onFocus(sharerRunsWindows: boolean): Promise<void> {
+  #onBlur(): void {
+    this.#isRaised = false
+    this.#keys.releaseAll()
+  }
+
+  /**
+   * Asks the sharer to raise its window when the user first clicks in it. The focus alone can have followed the pointer,
+   * or come back from a window that has closed.
+   */
+  #raise(position: Point): void {
     const { surfaceType, mode, remoteWindowId: wid } = this.#surface
-    const { bounds } = this.#window
-    if (surfaceType === SurfaceType.DISPLAY || mode === WindowMode.DRAW || !bounds) return
-    if (!sharerRunsWindows && !this.#isControlling) return
-    const { x, y } = await windows.getCursorScreenPoint()
-    const position = normalizePoint({ x: x - bounds.x, y: y - bounds.y }, bounds)
+    if (this.#isRaised || surfaceType === SurfaceType.DISPLAY || mode === WindowMode.DRAW) return
+    if (!this.#sharerRunsWindows && !this.#isControlling) return
+    this.#isRaised = true
     this.#context.peer.send({ event: 'WINDOW_FOCUS_EVENT', wid, ...position })
   }
 

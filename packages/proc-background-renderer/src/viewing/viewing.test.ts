@@ -257,6 +257,13 @@ describe('input', () => {
     isComposed: false,
   })
   const none = { ctrlKey: false, metaKey: false, shiftKey: false, altKey: false }
+  /** Returns what that sends. */
+  async function click() {
+    input('onmousedown', at(0))
+    input('onmouseup', at(0))
+    await pass()
+    return ann.sent.splice(0).map(({ event }) => event)
+  }
   const setMode = (mode: 'view' | 'draw') => viewing.modes.setMode('ann', 'ann:window:7', mode)
   let ann: ReturnType<typeof join>
 
@@ -266,6 +273,7 @@ describe('input', () => {
     await pass(1000)
     windowOf('ann:window:7').isFocused = true
     input('onmouseenter', true)
+    await click()
   })
 
   test('moves go in batches, but never after a later press', async () => {
@@ -371,6 +379,21 @@ describe('input', () => {
     await pass()
     const shift = { key: 'Shift', flags: 2 }
     expect(ann.sent).toMatchObject([{ ...shift, keyDown: true }, { ...shift, keyDown: false }, { key: 'è' }])
+  })
+
+  test.each([
+    ['control', ['MOUSE_DOWN_EVENT', 'WINDOW_FOCUS_EVENT', 'MOUSE_UP_EVENT'], ['MOUSE_DOWN_EVENT', 'MOUSE_UP_EVENT']],
+    ['view', ['WINDOW_FOCUS_EVENT'], []],
+    ['draw', [], []],
+  ] as const)('in %s mode, the sharer raises the window at most for a click', async (mode, first, second) => {
+    await ann.share([])
+    await ann.share([makeWindow(7)], { sourceMetaData: { platform: 'windows' } })
+    await pass(1000)
+    viewing.modes.setMode('ann', 'ann:window:7', mode)
+    for (const event of ['focus', 'blur', 'focus'] as const) windowOf('ann:window:7').emit(event)
+    await pass()
+    expect(ann.sent).toEqual([])
+    expect([await click(), await click()]).toEqual([first, second])
   })
 
   test('keys typed after a paste wait for it', async () => {
