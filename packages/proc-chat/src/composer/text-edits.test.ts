@@ -2,27 +2,29 @@ import { expect, test } from 'vitest'
 import {
   continueList,
   type Draft,
+  type Edit,
   indentLine,
   insertBullets,
   insertEmoji,
   insertMarkup,
-  type ListEdit,
   outdentLine,
   removeBullet,
 } from './text-edits.ts'
 
 /** "|" is the caret, two of them enclose the selection, and "¶" at the end says that the list has ended. */
-function edited(shown: string, edit: (draft: Draft) => ListEdit | undefined): string | undefined {
+function edited(shown: string, edit: (draft: Draft) => Edit | undefined): string | undefined {
   const [before = '', ...rest] = shown.split('|')
   const end = before.length + (rest.length > 1 ? rest[0]!.length : 0)
-  const result = edit({ text: before + rest.join(''), start: before.length, end })
+  const text = before + rest.join('')
+  const result = edit({ text, start: before.length, end })
   if (!result) return undefined
+  const edited = text.slice(0, result.from) + result.insertion + text.slice(result.to)
   const cuts = [...new Set([result.start, result.end])]
-  const pieces = [0, ...cuts].map((cut, index) => result.text.slice(cut, cuts[index]))
+  const pieces = [0, ...cuts].map((cut, index) => edited.slice(cut, cuts[index]))
   return pieces.join('|') + (result.endsList ? '¶' : '')
 }
 
-test.each<[string, (draft: Draft) => ListEdit | undefined, string | undefined]>([
+test.each<[string, (draft: Draft) => Edit | undefined, string | undefined]>([
   ['a |', (draft) => insertMarkup(draft, 'bold'), 'a **|bold text|**'],
   ['|x| y', (draft) => insertMarkup(draft, 'codeblock'), '```\nx\n```| y'],
   ['|a\nb|', insertBullets, '• a\n• b|'],

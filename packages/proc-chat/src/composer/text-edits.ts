@@ -7,8 +7,15 @@ export interface Draft {
   end: number
 }
 
-/** What a key in bullet-list mode makes of the draft. */
-export type ListEdit = Draft & { endsList?: true }
+/** `insertion` takes the place of the text between `from` and `to`. Then the selection goes from `start` to `end`. */
+export interface Edit {
+  from: number
+  to: number
+  insertion: string
+  start: number
+  end: number
+  endsList?: true
+}
 
 const markups = {
   bold: ['**', 'bold text', '**'],
@@ -20,14 +27,16 @@ export type Markup = keyof typeof markups
 
 export const selectedText = ({ text, start, end }: Draft): string => text.slice(start, end)
 
+const replace = (from: number, to: number, insertion: string, caret = from + insertion.length): Edit => ({
+  ...{ from, to, insertion },
+  ...{ start: caret, end: caret },
+})
+
 /** Leaves the caret after the insertion. */
-export function replaceSelection({ text, start, end }: Draft, insertion: string): Draft {
-  const caret = start + insertion.length
-  return { text: text.slice(0, start) + insertion + text.slice(end), start: caret, end: caret }
-}
+export const replaceSelection = ({ start, end }: Draft, insertion: string): Edit => replace(start, end, insertion)
 
 /** Wraps the selection; without one it inserts a sample and selects that. */
-export function insertMarkup(draft: Draft, markup: Markup): Draft {
+export function insertMarkup(draft: Draft, markup: Markup): Edit {
   const [opening, sample, closing] = markups[markup]
   const selected = selectedText(draft)
   const inserted = replaceSelection(draft, opening + (selected || sample) + closing)
@@ -35,11 +44,11 @@ export function insertMarkup(draft: Draft, markup: Markup): Draft {
   return selected ? inserted : { ...inserted, start, end: start + sample.length }
 }
 
-export const insertBullets = (draft: Draft): Draft => replaceSelection(draft, selectedText(draft).replace(/^/gm, '• '))
+export const insertBullets = (draft: Draft): Edit => replaceSelection(draft, selectedText(draft).replace(/^/gm, '• '))
 
 /** The emoji takes the place of a shortcode right before the caret. */
-export function insertEmoji({ text, start }: Draft, emoji: string): Draft {
-  return replaceSelection({ text, start: trailingShortcode(text.slice(0, start))?.start ?? start, end: start }, emoji)
+export function insertEmoji({ text, start }: Draft, emoji: string): Edit {
+  return replace(trailingShortcode(text.slice(0, start))?.start ?? start, start, emoji)
 }
 
 /** The caret's line; `indent` is undefined unless it is a bullet line. */
@@ -49,32 +58,30 @@ function caretLine({ text, start: caret }: Draft) {
   return { start, content, indent: /^(\s*)[•*-]\s/.exec(content)?.[1]?.length }
 }
 
-export function continueList(draft: Draft): ListEdit {
+export function continueList(draft: Draft): Edit {
   const { start, content, indent = 0 } = caretLine(draft)
-  if (/^\s*[•*-]\s*$/.test(content)) {
-    return { ...replaceSelection({ text: draft.text, start, end: start + content.length }, ''), endsList: true }
-  }
-  return replaceSelection({ ...draft, end: draft.start }, `\n${'  '.repeat(Math.floor(indent / 2))}• `)
+  if (/^\s*[•*-]\s*$/.test(content)) return { ...replace(start, start + content.length, ''), endsList: true }
+  return replace(draft.start, draft.start, `\n${'  '.repeat(Math.floor(indent / 2))}• `)
 }
 
-export function indentLine(draft: Draft): Draft {
+export function indentLine(draft: Draft): Edit {
   const { start, indent } = caretLine(draft)
-  if (indent === undefined) return draft
-  return withCaret(replaceSelection({ text: draft.text, start, end: start }, '  '), draft.start + 2)
+  if (indent === undefined) return noEdit(draft)
+  return replace(start, start, '  ', draft.start + 2)
 }
 
-export function outdentLine(draft: Draft): Draft {
+export function outdentLine(draft: Draft): Edit {
   const { start, indent = 0 } = caretLine(draft)
-  if (indent < 2) return draft
-  return withCaret(replaceSelection({ text: draft.text, start, end: start + 2 }, ''), Math.max(start, draft.start - 2))
+  if (indent < 2) return noEdit(draft)
+  return replace(start, start + 2, '', Math.max(start, draft.start - 2))
 }
 
 /** Backspace right after a bullet. Returns undefined anywhere else, where the key deletes as usual. */
-export function removeBullet(draft: Draft): ListEdit | undefined {
+export function removeBullet(draft: Draft): Edit | undefined {
   const { start, indent } = caretLine(draft)
   if (indent === undefined || draft.start !== start + indent + 2 || draft.end !== draft.start) return undefined
   if (indent >= 2) return outdentLine(draft)
-  return { ...replaceSelection({ ...draft, start: start + indent }, ''), endsList: true }
+  return { ...replace(start + indent, draft.end, ''), endsList: true }
 }
 
-const withCaret = ({ text }: Draft, caret: number): Draft => ({ text, start: caret, end: caret })
+const noEdit = ({ start, end }: Draft): Edit => ({ ...replace(start, start, ''), end })
