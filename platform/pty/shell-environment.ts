@@ -12,13 +12,14 @@ export function chooseShell({ SHELL }: Environment): string {
   return [SHELL, '/bin/bash'].find((program) => program && existsSync(program)) ?? '/bin/sh'
 }
 
-/** Every guest can read the shell's environment, so it holds the user's variables and none of ours. */
+/** Every guest can read the shell's environment, so it holds the user's variables and none of our settings. */
 export function shellEnvironment(environment: Environment, program: string): Environment {
   const usersOwn = Object.entries(environment).filter(([name]) => !ownVariable.test(name))
   const folders = environment.PATH?.split(path.delimiter).filter((folder) => !ownProgramFolder.test(folder))
   return {
     ...Object.fromEntries(usersOwn),
     ...(folders && { PATH: folders.join(path.delimiter) }),
+    COLORTERM: 'truecolor', // Programs can't tell by the terminal's type.
     LC_ALL: hasEnglishLocale() ? 'en_US.UTF-8' : 'C.UTF-8',
     PAIRSHELL_SHELL: program,
   }

@@ -40,7 +40,13 @@ test("starts at home with the user's variables and none of the application's, an
   shell.resize({ cols: 100, rows: 30 })
   shell.write('env; stty size\r')
   await printed(/30 100/)
-  for (const line of ['PWD=/usr', 'EDITOR=vi', 'TERM=xterm-256color', 'PAIRSHELL_SHELL=/bin/sh']) {
+  for (const line of [
+    'PWD=/usr',
+    'EDITOR=vi',
+    'TERM=xterm-256color',
+    'COLORTERM=truecolor',
+    'PAIRSHELL_SHELL=/bin/sh',
+  ]) {
     expect(seen.output).toContain(line)
   }
   expect(seen.output).not.toContain('secret')
