@@ -3,6 +3,9 @@ import type { Scope, End } from '@orvelle/lib-base/scope.ts'
 /** In UTF-16 units: 65536 bytes at two bytes each, less the fields around the text. */
 const messageChunkSize = 32_702
 
+/** Of a character that takes two units, such as an emoji. */
+const secondHalf = /[\udc00-\udfff]/
+
 /** A member could otherwise send chunks forever. */
 const maxTextLength = 16_000_000
 
@@ -14,11 +17,12 @@ export interface TextChunk {
   last?: true
 }
 
-/** Cuts a text into pieces that fit a peer message; none for an empty text. */
+/** Cuts a text between its characters into pieces that fit a peer message; none for an empty text. */
 export function chunkText(text: string): TextChunk[] {
   const chunks: TextChunk[] = []
-  for (let start = 0; start < text.length; start += messageChunkSize) {
-    const end = start + messageChunkSize
+  for (let start = 0, end: number; start < text.length; start = end) {
+    end = start + messageChunkSize
+    if (secondHalf.test(text.charAt(end))) end--
     chunks.push({ text: text.slice(start, end), ...(end >= text.length && { last: true }) })
   }
   return chunks

@@ -16,18 +16,25 @@ function openTerminal() {
   const sent: PeerMessage[] = []
   const shown: unknown[] = []
   const fitWindow = vi.fn(async () => {})
+  let type = (_text: string) => {}
   const terminal = new GuestTerminal(scope, {
     uid: 't',
     size,
     fitWindow,
     host: { send: (message) => void sent.push(message) },
-    page: { send: (name, ...[data]) => void shown.push(name === 'pty-data' ? data : name), listen: () => () => {} },
+    page: {
+      send: (name, ...[data]) => void shown.push(name === 'pty-data' ? data : name),
+      listen(name, listener) {
+        if (name === 'input-data') type = listener as typeof type
+        return () => {}
+      },
+    },
   })
   function receive(generation: number, sequenceNumber: number, fields?: Partial<PeerMessage<'PAIRSHELL_PTY_EVENT'>>) {
     const frame = { event: 'PAIRSHELL_PTY_EVENT', uid: 't', data: 'text', iframe: false, size } as const
     terminal.receive({ ...frame, generation, sequenceNumber, ...fields })
   }
-  return { scope, sent, shown, fitWindow, receive }
+  return { scope, sent, shown, fitWindow, receive, type: (text: string) => type(text) }
 }
 
 test.each([
@@ -62,6 +69,16 @@ test('a snapshot that comes in parts is shown as a whole, and one that begins an
   receive(2, 2, { data: 'third' })
   receive(2, 3, { data: 'output' })
   expect(shown).toEqual(['clear-pty', 'first second third', 'output'])
+})
+
+test('a long paste leaves in pieces of whole characters, before the next key', () => {
+  const { sent, type } = openTerminal()
+  const paste = `-${'🚀'.repeat(50_000)}`
+  for (const text of [paste, 'q']) type(text)
+  const pieces = sent.map((message) => (message as PeerMessage<'PAIRSHELL_USER_INPUT_EVENT'>).data)
+  expect(pieces.join('')).toBe(`${paste}q`)
+  expect(pieces.at(-1)).toBe('q')
+  for (const piece of pieces) expect([piece.length < 40_000, piece.isWellFormed()]).toEqual([true, true])
 })
 
 test('a request leaves after one second although frames keep going missing, and not after the close', async () => {

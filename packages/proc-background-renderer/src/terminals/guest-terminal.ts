@@ -4,6 +4,7 @@ import type { FrameNumbers } from '@orvelle/lib-ipc/contracts/terminal-channels.
 import type { TerminalSize } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { DataChannelEvent, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { isEqual } from 'es-toolkit'
+import { chunkText } from '../control/text-chunks.ts'
 import type { Peer } from '../peers/peer.ts'
 import { logger, logVerbose, memberLogger } from './logger.ts'
 import type { TerminalPage } from './terminal-window.ts'
@@ -41,7 +42,7 @@ export class GuestTerminal {
     this.#deps = deps
     this.#size = deps.size
     logger.info('Setting initial terminal size', { ...deps.size, uid })
-    scope.add(page.listen('input-data', (data) => host.send({ event: 'PAIRSHELL_USER_INPUT_EVENT', uid, data })))
+    scope.add(page.listen('input-data', (text) => this.#type(text)))
     scope.add(page.listen('output-skipped', () => this.#requestSnapshot()))
     scope.add(page.listen('output-shown', (numbers) => host.send({ event: 'PAIRSHELL_SHOWN_EVENT', uid, ...numbers })))
     this.#requestSnapshot()
@@ -68,6 +69,12 @@ export class GuestTerminal {
       return this.#scope.hasEnded ? undefined : this.#deps.fitWindow(this.#size)
     })
     logger.errorIfFails("Failed to fit a terminal's window", fitting)
+  }
+
+  /** A long paste is more than a data channel takes at once. */
+  #type(text: string): void {
+    const { uid, host } = this.#deps
+    for (const { text: data } of chunkText(text)) host.send({ event: 'PAIRSHELL_USER_INPUT_EVENT', uid, data })
   }
 
   #render(frame: Frame): void {
