@@ -24,6 +24,7 @@ import { defaultPath, type PathName } from './paths.ts'
 import { readProcessMetrics } from './process-metrics.ts'
 import { quitOnSignals } from './quit-on-signals.ts'
 import { setSchemeHandler } from './scheme-handler.ts'
+import { followSoundDevices } from './sound-devices.ts'
 
 /** Electron's `app`: the application's life cycle, name and paths. */
 class App extends EventEmitter {
@@ -160,6 +161,7 @@ class App extends EventEmitter {
     ])
     keepPopupsOnTop(x)
     followCompositor(x)
+    followSoundDevices(engine.process.pid!)
     openSpareWindow()
     engine.once('refused', ({ message }) => {
       if (this.#isQuitting) return

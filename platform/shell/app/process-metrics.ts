@@ -53,7 +53,7 @@ export function readProcessMetrics(engineId: number | undefined): ProcessMetric[
 }
 
 function typeOf(id: number): ProcessMetric['type'] {
-  const type = /--type=([\w-]+)/.exec(read(id, 'cmdline'))?.[1]
+  const type = /--type=([\w-]+)/.exec(readCommandLine(id))?.[1]
   return types[type ?? ''] ?? 'Unknown'
 }
 
@@ -83,6 +83,9 @@ function readProcesses(): Process[] {
     return { id, parent: Number(fields[1]), seconds, started: Number(fields[19]) / ticksPerSecond }
   })
 }
+
+/** It is empty if the process has ended. */
+export const readCommandLine = (id: number) => read(id, 'cmdline')
 
 const uptime = () => Number(readFileSync('/proc/uptime', 'utf8').split(' ')[0])
 

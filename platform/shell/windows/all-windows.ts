@@ -6,7 +6,7 @@ export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' 
 /** A window as the focus, the menus and the application's end see it. */
 export interface AppWindow extends EventEmitter {
   readonly desktopId: number
-  readonly webContents: Record<EditCommand, () => void>
+  readonly webContents: Record<EditCommand, () => void> & { executeJavaScript(code: string): Promise<unknown> }
   getBounds(): Rectangle
   isVisible(): boolean
   isPopup(): boolean
