@@ -255,17 +255,21 @@ export class Pointer {
   }
 
   /**
-   * In pixels, positive to the right and down. X11 knows only notches, so the rest waits for the next turn. The pointer goes
-   * there and back in one piece, or the user's next click could come in between.
+   * Returns the button of each notch. The turn is in pixels, positive to the right and down. X11 knows only notches, so the rest
+   * waits for the next turn.
    */
-  async turnWheel(place: Place, delta: Point): Promise<void> {
-    const buttons = [...this.#countNotches('y', delta.y, [4, 5]), ...this.#countNotches('x', delta.x, [6, 7])]
+  countNotches(delta: Point): number[] {
+    return [...this.#countAlong('y', delta.y, [4, 5]), ...this.#countAlong('x', delta.x, [6, 7])]
+  }
+
+  /** The pointer goes there and back in one piece, or the user's next click could come in between. */
+  async turnWheel(place: Place, notches: readonly number[]): Promise<void> {
     const from = this.#expected
-    if (buttons.length > 0 && from) {
+    if (from) {
       this.#inOnePiece(() => {
         this.#moveBetween(from, place)
         this.#user.isMemberScrolling = true
-        for (const button of buttons) fakeNotch(this.#x, button)
+        for (const button of notches) fakeNotch(this.#x, button)
         this.#moveBetween(place, from)
       })
     }
@@ -331,8 +335,7 @@ export class Pointer {
     await Promise.all([...this.#held.keys()].map((button) => this.#letGo(button)))
   }
 
-  /** The button of each notch. */
-  #countNotches(axis: keyof Point, pixels: number, [back, forth]: [number, number]): number[] {
+  #countAlong(axis: keyof Point, pixels: number, [back, forth]: [number, number]): number[] {
     const limit = maxNotches * pixelsPerNotch
     const total = this.#wheelRest[axis] + Math.max(-limit, Math.min(limit, pixels))
     const notches = Math.round(total / pixelsPerNotch)
