@@ -1504,6 +1504,27 @@ test("a member's Ctrl+Shift shortcut arrives where that switches the user's layo
   expect(await keyMask()).toBe(0) // Nothing is down, and the layout is the first one.
 })
 
+test("the layout to which the user's shortcut switches stays, also just after a member has typed", async () => {
+  const setLayout = (layout: string) => execFileSync('setxkbmap', ['-display', screen.display, layout])
+  onTestFinished(() => void setLayout('us'))
+  const [letterA, letterZ] = [38, 29]
+  const findZ = async () => {
+    const [symbols] = await ask<number[][]>((answer) => x.client.GetKeyboardMapping(letterZ, 1, answer))
+    return String.fromCharCode(symbols![0]!)
+  }
+  const input = await openInput()
+  const shared = await openWindow(100, 100)
+  const own = await openWindow(800, 100, { onKey: (code) => code === letterA && setLayout('de') })
+  await sleep(1100)
+  await input.takeKeyboard('bob', { window: shared.id })
+  await typeOn('Xvfb keyboard', 37, letterA)
+  await expect.poll(findZ).toBe('z')
+  await sleep(1000)
+  await typeOn('Xvfb keyboard', letterZ)
+  await expect.poll(() => own.heard).toHaveLength(3)
+  expect(await findZ()).toBe('z')
+})
+
 test('a reset drops waiting input, releases what is down and restores the layout', async () => {
   const input = await openInput()
   const target = await openWindow(100, 100)
@@ -1522,6 +1543,8 @@ test('a reset drops waiting input, releases what is down and restores the layout
   expect(await waiting).toBe(false)
   await expect.poll(keyMask).toBe(0)
   await expect.poll(() => hasKey(0x10065e5)).toBe(false)
+  await typeLetter() // The X server takes the layout over from the user's keyboard.
+  expect(await hasKey(0x10065e5)).toBe(false)
 })
 
 test("a member's pointer and wheel reach programs that heed only a mouse, as Qt's do, and aren't taken for the user's", async () => {
