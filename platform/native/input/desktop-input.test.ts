@@ -1571,7 +1571,9 @@ test("a member's pointer and wheel reach programs that heed only a mouse, as Qt'
   expect(heard).toContainEqual({ isFromMaster: false })
 })
 
+const [swapped, unswapped] = ['pointer = 3 2 1 5 4 6 7 8 9 10', 'pointer = default']
 test.for([
+  { setting: 'swapped buttons', on: ['xmodmap', '-e', swapped], off: ['xmodmap', '-e', unswapped] },
   { setting: 'bounce keys', on: ['xkbset', 'bouncekeys', '300'], off: ['xkbset', '-bouncekeys'] },
   { setting: 'slow keys', on: ['xkbset', 'slowkeys', '100'], off: ['xkbset', '-slowkeys'] },
   { setting: 'sticky keys', on: ['xkbset', 'sticky', 'twokey'], off: ['xkbset', '-sticky'] },
