@@ -132,7 +132,7 @@ test('a room that is left for good during its call ends the call first', async (
   await expectBackInMainMenu(ann)
 })
 
-test('a call link after a change of rooms asks, leaves the room and brings both into the call', async () => {
+test('a call that is declined leaves a session as it was, and a call link leads out of it into the call', async () => {
   await Promise.all([ann.join(team.room), bob.join(team.room)])
   await bob.leave()
   await bob.person.do(({ user, uid }) => services.cloud.requestFriend(user, uid), { user: bob.user, uid: ann.user.uid })
@@ -145,6 +145,11 @@ test('a call link after a change of rooms asks, leaves the room and brings both 
   await ann.mainMenu.locator(`[data-user-name="Bob"]`).getByLabel('Call Bob').waitFor({ state: 'attached' })
   await ann.chooseInTray(garden)
   await expectIn(ann, garden)
+
+  await bob.openLink(`orvelle://call/${ann.user.uid}`)
+  await ann.input.click(ann.mainMenu.getByRole('button', { name: 'Decline' }))
+  await expectIn(ann, garden)
+  await bob.mainMenu.getByRole('button', { name: 'OK' }).click()
 
   await ann.openLink(`orvelle://call/${bob.user.uid}`)
   await ann.input.dismiss('Orvelle call')
