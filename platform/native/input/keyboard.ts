@@ -6,7 +6,8 @@ import { isModifier, isShiftMeant, type Keystroke, type Modifier, modifierSymbol
 import { maskOf } from './reserved-keys.ts'
 import { readTypingAids, type TypingAids } from './typing-aids.ts'
 
-const capsLock = 2
+/** All but Num Lock can give a letter another meaning. */
+const locks = 0b11101111
 const noSymbol = 0
 /** A program looks a key up when it gets to the event, so a borrowed key must keep its meaning for a while. */
 const borrowedForMs = 1000
@@ -81,7 +82,7 @@ export class Keyboard {
     stream.cork()
     this.#hold(modifiers, layout, aids)
     this.#latch(latchedMods, 0) // With sticky keys, the user has tapped them for their own next key.
-    this.#lock(capsLock | mask, mask, 0) // Where Shift with Control switches the layout, the second one is no modifier.
+    this.#lock(locks, mask, 0) // Where Shift with Control switches the layout, the second one is no modifier.
     fakeEvent(this.#x, keyRelease, code) // The X server drops the press of a key that the user has down.
     fakeEvent(this.#x, keyPress, code)
     // Some programs look at the modifiers only now, and slow keys come only now.
@@ -90,7 +91,7 @@ export class Keyboard {
     this.#typedAt = performance.now()
     this.#typed = stroke
     this.#hold(heldBefore, layout, aids)
-    this.#lock(capsLock | mask, lockedMods, lockedGroup)
+    this.#lock(locks, lockedMods, lockedGroup)
     this.#latch(latchedMods, latchedMods)
     if (!isWhole) fakeEvent(this.#x, keyRelease, code, strokeMs)
     stream.uncork()
