@@ -134,7 +134,7 @@ export const useCalls = defineStore('calls', {
   },
 })
 
-/** The window gives way to the session again, unless the call is joined, which closes that. */
+/** The window was hidden for a session, which is in front again when no call rings any more. A join hides it by itself. */
 async function hideAfterRinging(): Promise<void> {
   await pollUntil(() => !useRinging().callInProgress)
   const session = useSession()
