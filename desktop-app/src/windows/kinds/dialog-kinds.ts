@@ -2,7 +2,18 @@ import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { nativeTheme } from '@orvelle/shell/electron.ts'
 import { servePictureChooser } from '../../services/serve-picture-chooser.ts'
 import type { WindowPlan } from './window-plan.ts'
-import { after, fadedIn, focused, onTopIfAsked, onTopWhileInUse, placed, tracked, zoomed } from './window-steps.ts'
+import {
+  after,
+  clickable,
+  clickThrough,
+  fadedIn,
+  focused,
+  onTopIfAsked,
+  onTopWhileInUse,
+  placed,
+  tracked,
+  zoomed,
+} from './window-steps.ts'
 
 interface DialogSettings {
   alwaysOnTop?: boolean
@@ -14,6 +25,8 @@ interface DialogSettings {
 
 /** A page can resize its dialog long before it has finished loading, and needs the tracker for that. */
 const beforeLoad = [placed, tracked({ align: 'center' })]
+/** The second half of a double click belongs to the window behind, whose page knows of the first. */
+const doubleClickMs = 400
 
 export const dialogKinds: Record<DialogKind, WindowPlan> = {
   'auto-transcript-dialog': dialog('auto-transcript-dialog', {
@@ -44,7 +57,7 @@ export const dialogKinds: Record<DialogKind, WindowPlan> = {
 }
 
 function dialog(page: string, { showAfterMs, ...settings }: DialogSettings): WindowPlan {
-  const showing = [fadedIn, onTopIfAsked, focused]
+  const showing = [clickThrough, fadedIn, onTopIfAsked, focused, after(doubleClickMs, clickable)]
   return {
     page,
     options: ['bounds', 'zoom', 'queryParams'],

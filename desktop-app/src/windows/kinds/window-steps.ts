@@ -34,6 +34,7 @@ export const fadedIn: WindowStep = ({ window, windows }) => windows.fadeIn(windo
 export const focused: WindowStep = ({ window }) => window.focus()
 export const closed: WindowStep = ({ window }) => window.close()
 export const clickThrough: WindowStep = ({ window }) => window.setIgnoreMouseEvents(true)
+export const clickable: WindowStep = ({ window }) => window.setIgnoreMouseEvents(false)
 export const onAllWorkspaces: WindowStep = ({ window }) => window.setVisibleOnAllWorkspaces(true)
 export const placed: WindowStep = ({ window, options: { bounds } }) => bounds && window.setBounds(bounds)
 export const zoomed: WindowStep = ({ window, options: { zoom } }) => zoom && window.webContents.setZoomFactor(zoom)
