@@ -9,35 +9,43 @@ const { createEmulator, showEmulator } = await import('./emulator.ts')
 async function openEmulator() {
   const terminal = createEmulator()
   await showEmulator(terminal, document.body)
-  return terminal
-}
-
-test('an accented letter and an uncomposed comma are typed before the keys that follow at once', async () => {
-  const terminal = await openEmulator()
   const typed: string[] = []
   terminal.onData((text) => typed.push(text))
   const field = terminal.textarea!
-  const press = (key: string, keyCode: number) => field.dispatchEvent(new KeyboardEvent('keydown', { key, keyCode }))
-  const compose = (name: string, data: string) => field.dispatchEvent(new CompositionEvent(name, { data }))
+  const send = (event: Event) => field.dispatchEvent(event)
+  const press = (key: string, keyCode: number, modifiers?: KeyboardEventInit) =>
+    send(new KeyboardEvent('keydown', { key, keyCode, bubbles: true, cancelable: true, ...modifiers }))
+  return { terminal, field, typed, send, press }
+}
 
-  press('Process', 229)
+test('what the keys and an input method write is typed in order, whatever the keys are called', async () => {
+  const { field, typed, send, press } = await openEmulator()
+  const compose = (name: string, data: string) => send(new CompositionEvent(name, { data }))
+  const write = (data: string) => send(new InputEvent('beforeinput', { inputType: 'insertText', data }))
+
+  press('Dead', 221)
   compose('compositionstart', '')
   compose('compositionupdate', '¨')
   press('Process', 229)
   field.value = 'ë'
   compose('compositionend', 'ë')
   press('o', 79)
-  press('Process', 229)
-  field.value = 'ë，'
-  field.dispatchEvent(new InputEvent('input', { inputType: 'insertText', data: '，', composed: true }))
-  press('k', 75)
+  write('o')
+  press(',', 188)
+  write('，')
+  write('……')
+  press('AltGraph', 225)
+  press('@', 81)
+  write('@')
+  press('ArrowLeft', 37)
+  press('Enter', 13)
   await new Promise((resolve) => setTimeout(resolve, 10))
-  expect(typed).toEqual(['ë', 'o', '，', 'k'])
+  expect(typed).toEqual(['ë', 'o', '，', '……', '@', '\x1b[D', '\r'])
 })
 
 test('a scroll event right after a reset does not stop the drawing', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetParent', 'get').mockReturnValue(document.body) // Nothing has a place in jsdom.
-  const terminal = await openEmulator()
+  const { terminal } = await openEmulator()
   await new Promise<void>((resolve) => terminal.write('\x1bc', resolve))
   document.querySelector('.xterm-viewport')!.dispatchEvent(new Event('scroll'))
   expect(terminal.buffer.active.viewportY).toBe(0)

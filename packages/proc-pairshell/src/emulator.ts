@@ -12,13 +12,15 @@ declare global {
 /** What the emulator keeps to itself. */
 interface Internals {
   scrollLines(count: number, ...more: unknown[]): void
-  _keyDownSeen: boolean
-  _keyPressHandled: boolean
   _compositionHelper: { _isSendingComposition: boolean }
 }
 
 const fontFamily = "'FiraCode Nerd Font', monospace"
 const hyperlinkCommand = 8
+/** Keys that write, unless Ctrl or Alt is down. */
+const writingKey = /^(.|Dead|AltGraph)$/u
+/** What an input method's own keys are called. */
+const takenKey = 'Process'
 
 const logger = rootLogger.namespace('pairshell-renderer')
 
@@ -29,7 +31,7 @@ export function createEmulator(): Terminal {
   keepDisplay(terminal)
   // A link stays plain text. A click on one would open a browser's question, which stops the page and so the output.
   terminal.parser.registerOscHandler(hyperlinkCommand, () => true)
-  terminal.attachCustomKeyEventHandler((event) => !isTakenByInputMethod(terminal, event) && !copiesOrPastes(event))
+  terminal.attachCustomKeyEventHandler((event) => !writesText(event) && !copiesOrPastes(event))
   return (globalThis.emulator = terminal)
 }
 
@@ -46,18 +48,21 @@ function keepDisplay(terminal: Terminal): void {
 }
 
 /**
- * Dead keys and input methods deliver text in place of keys. The emulator would read it from its field a moment after
- * the key, when the next ones have overtaken it. Now it takes the text as if no key had been pressed, which is at once.
+ * Text comes from the emulator's field, as an input method may write something else than the key says, or several
+ * characters without any key. The emulator gets only the other keys.
  */
-function isTakenByInputMethod(terminal: Terminal, { key }: KeyboardEvent): boolean {
-  if (key !== 'Process') return false
-  Object.assign(internalsOf(terminal), { _keyDownSeen: false, _keyPressHandled: false } satisfies Partial<Internals>)
-  return true
-}
+const writesText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  key === takenKey || (writingKey.test(key) && !ctrlKey && !altKey && !metaKey)
 
-/** The same for text that has been composed, such as an accented letter. */
-function typeComposedText(terminal: Terminal): void {
-  terminal.textarea!.addEventListener('compositionend', ({ data }) => {
+/** The emulator itself would read the field a moment later, when the next keys have overtaken the text. */
+function typeText(terminal: Terminal): void {
+  const field = terminal.textarea!
+  field.addEventListener('beforeinput', (event) => {
+    if (event.inputType !== 'insertText') return
+    event.preventDefault()
+    terminal.input(event.data ?? '')
+  })
+  field.addEventListener('compositionend', ({ data }) => {
     internalsOf(terminal)._compositionHelper._isSendingComposition = false
     terminal.input(data)
   })
@@ -85,6 +90,6 @@ export async function showEmulator(terminal: Terminal, root: HTMLElement): Promi
     Promise.all(['normal', 'bold'].map((weight) => document.fonts.load(`${weight} 1em ${fontFamily}`))),
   )
   terminal.open(root)
-  typeComposedText(terminal)
+  typeText(terminal)
   terminal.focus()
 }
