@@ -43,6 +43,18 @@ test('what the keys and an input method write is typed in order, whatever the ke
   expect(typed).toEqual(['ë', 'o', '，', '……', '@', '\x1b[D', '\r'])
 })
 
+test.each<[string, number, KeyboardEventInit, string]>([
+  ['ArrowLeft', 37, { altKey: true }, '\x1b[1;3D'],
+  ['ArrowLeft', 37, { altKey: true, shiftKey: true }, '\x1b[1;4D'],
+  ['ArrowLeft', 37, { ctrlKey: true }, '\x1b[1;5D'],
+  ['/', 191, { ctrlKey: true }, '\x1f'],
+  ['^', 54, { ctrlKey: true, shiftKey: true }, '\x1e'],
+  ['b', 66, { altKey: true }, '\x1bb'],
+])('%s with %d and %o types %j, which no menu gets', async (key, keyCode, modifiers, expected) => {
+  const { typed, press } = await openEmulator()
+  expect([press(key, keyCode, modifiers), typed]).toEqual([false, [expected]])
+})
+
 test('a scroll event right after a reset does not stop the drawing', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetParent', 'get').mockReturnValue(document.body) // Nothing has a place in jsdom.
   const { terminal } = await openEmulator()

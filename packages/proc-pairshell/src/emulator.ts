@@ -21,6 +21,15 @@ const hyperlinkCommand = 8
 const writingKey = /^(.|Dead|AltGraph)$/u
 /** What an input method's own keys are called. */
 const takenKey = 'Process'
+/** For these keys the emulator has no code, or that of Ctrl in place of Alt. */
+const codes: Record<string, string | undefined> = {
+  'Alt+ArrowUp': '\x1b[1;3A',
+  'Alt+ArrowDown': '\x1b[1;3B',
+  'Alt+ArrowRight': '\x1b[1;3C',
+  'Alt+ArrowLeft': '\x1b[1;3D',
+  'Ctrl+/': '\x1f',
+  'Ctrl+^': '\x1e',
+}
 
 const logger = rootLogger.namespace('pairshell-renderer')
 
@@ -31,7 +40,9 @@ export function createEmulator(): Terminal {
   keepDisplay(terminal)
   // A link stays plain text. A click on one would open a browser's question, which stops the page and so the output.
   terminal.parser.registerOscHandler(hyperlinkCommand, () => true)
-  terminal.attachCustomKeyEventHandler((event) => !writesText(event) && !copiesOrPastes(event))
+  terminal.attachCustomKeyEventHandler(
+    (event) => !writesText(event) && !typesCode(terminal, event) && !copiesOrPastes(event),
+  )
   return (globalThis.emulator = terminal)
 }
 
@@ -69,6 +80,15 @@ function typeText(terminal: Terminal): void {
 }
 
 const internalsOf = (terminal: Terminal) => (terminal as unknown as { _core: Internals })._core
+
+function typesCode(terminal: Terminal, event: KeyboardEvent): boolean {
+  const { type, ctrlKey, altKey, shiftKey, metaKey } = event
+  const code = codes[`${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${latinKey(event)}`]
+  if (!code || metaKey || (altKey && shiftKey)) return false
+  event.preventDefault() // The application menu has a command for Ctrl+^.
+  if (type === 'keydown') terminal.input(code)
+  return true
+}
 
 /**
  * Ctrl+Shift+C and Ctrl+Shift+V, as in any terminal. Left to the application menu, the first would open the chat.
