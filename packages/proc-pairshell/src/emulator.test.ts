@@ -55,6 +55,14 @@ test.each<[string, number, KeyboardEventInit, string]>([
   expect([press(key, keyCode, modifiers), typed]).toEqual([false, [expected]])
 })
 
+test('a pasted text keeps its lines and tabs, and neither ends its brackets nor interrupts the shell', async () => {
+  const { terminal, typed, send } = await openEmulator()
+  await new Promise<void>((resolve) => terminal.write('\x1b[?2004h', resolve))
+  const clipboardData = { getData: () => 'a\tb\r\n\x1b[201~c\x03\nd' }
+  send(Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData }))
+  expect(typed).toEqual(['\x1b[200~a\tb\r[201~c\rd\x1b[201~'])
+})
+
 test('a scroll event right after a reset does not stop the drawing', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetParent', 'get').mockReturnValue(document.body) // Nothing has a place in jsdom.
   const { terminal } = await openEmulator()

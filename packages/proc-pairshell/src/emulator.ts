@@ -30,6 +30,8 @@ const codes: Record<string, string | undefined> = {
   'Ctrl+/': '\x1f',
   'Ctrl+^': '\x1e',
 }
+/** All but tabs and line breaks. */
+const controlCharacters = /(?![\t\n\r])\p{Cc}/gu
 
 const logger = rootLogger.namespace('pairshell-renderer')
 
@@ -103,6 +105,16 @@ function copiesOrPastes(event: KeyboardEvent): boolean {
   return true
 }
 
+/** A pasted text could otherwise end its own brackets or interrupt the shell, which would run the rest at once. */
+function pasteOnlyText(terminal: Terminal): void {
+  const paste = (event: ClipboardEvent) => {
+    event.preventDefault()
+    event.stopPropagation()
+    terminal.paste(event.clipboardData?.getData('text/plain').replace(controlCharacters, '') ?? '')
+  }
+  terminal.element!.addEventListener('paste', paste, { capture: true })
+}
+
 /** The emulator measures its cells once, so it waits for the font. */
 export async function showEmulator(terminal: Terminal, root: HTMLElement): Promise<void> {
   await logger.warnIfFails(
@@ -111,5 +123,6 @@ export async function showEmulator(terminal: Terminal, root: HTMLElement): Promi
   )
   terminal.open(root)
   typeText(terminal)
+  pasteOnlyText(terminal)
   terminal.focus()
 }
