@@ -34,9 +34,9 @@ export const parseEmojiShortcodes = (text: string): string =>
 /** As in "12:30pm" and "localhost:8080". */
 const numberBehindColon = /\w:\d[\w+-]*:?$/
 
-/** The shortcode at the end of the text, closed or still being typed. */
+/** The shortcode at the end of the text, closed or still being typed. None begins with a sign, but smileys do. */
 export function trailingShortcode(text: string): { name: string; start: number } | undefined {
   if (numberBehindColon.test(text)) return undefined
-  const match = /:([\w+-]+):?$/.exec(text)
+  const match = /:(\w[\w+-]*):?$/.exec(text)
   return match ? { name: match[1]!, start: match.index } : undefined
 }
