@@ -115,6 +115,14 @@ function pasteOnlyText(terminal: Terminal): void {
   terminal.element!.addEventListener('paste', paste, { capture: true })
 }
 
+/** Chromium pastes when the middle button is released. A program that takes the mouse pastes by itself. */
+function leavePastesToProgram(terminal: Terminal): void {
+  terminal.element!.addEventListener('mouseup', (event) => {
+    const { mouseTrackingMode } = terminal.modes
+    if (event.button === 1 && !event.shiftKey && mouseTrackingMode !== 'none') event.preventDefault()
+  })
+}
+
 /** The emulator measures its cells once, so it waits for the font. */
 export async function showEmulator(terminal: Terminal, root: HTMLElement): Promise<void> {
   await logger.warnIfFails(
@@ -124,5 +132,6 @@ export async function showEmulator(terminal: Terminal, root: HTMLElement): Promi
   terminal.open(root)
   typeText(terminal)
   pasteOnlyText(terminal)
+  leavePastesToProgram(terminal)
   terminal.focus()
 }
