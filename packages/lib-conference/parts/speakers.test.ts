@@ -13,6 +13,7 @@ const device = (deviceId: string, label = deviceId) => ({ kind: 'audiooutput' as
 
 const box = device('box', 'Built-in')
 const headset = device('headset')
+const desktop = device('default')
 
 test.each([
   [
@@ -25,7 +26,8 @@ test.each([
     [undefined, 'box', 'headset'],
   ],
   ['is switched on after the join', [box], [[box, headset]], [undefined, 'headset']],
-])('the voices follow a headset that %s', async (_case, atJoin, changes, expected) => {
+  ['is elsewhere', [desktop], [[desktop, box]], [undefined, 'default']],
+])('the voices follow the headset, and without it the desktop: it %s', async (_case, atJoin, changes, expected) => {
   const library = new FakeLibrary()
   library.devices = atJoin
   const used: unknown[] = []

@@ -34,5 +34,6 @@ export class Speakers {
 function chooseSpeakers(speakers: Device[], current: string | undefined): Device | undefined {
   const find = (id: string | undefined) => speakers.find(({ deviceId }) => deviceId === id)
   const builtIn = speakers.find(({ label }) => label.includes('Built'))
-  return find(getPreferredDevices().speakerDeviceId) ?? find(current) ?? builtIn ?? speakers[0]
+  // The default ones follow the desktop. The built-in ones could be heard by everybody around the user.
+  return find(getPreferredDevices().speakerDeviceId) ?? find(current) ?? find('default') ?? builtIn ?? speakers[0]
 }
