@@ -18,8 +18,9 @@ export function chooseMicrophone(
       if (!hasAudioInput) void microphone.openMicrophone()
     })
     await microphone.openMicrophone(getPreferredDevices().micDeviceId)
+    // At once, because the system may already record from another microphone.
+    followDevices(scope, library, 'audioinput', () => void microphone.keepSilence(), 0)
     followDevices(scope, library, 'audioinput', (microphones) => {
-      void microphone.keepSilence()
       const preferredId = getPreferredDevices().micDeviceId
       const assessment = assessMicrophone(microphones, microphone.device, preferredId)
       room.logger.info('[OV-AUDIO] Processing device list change', { current: microphone.device, assessment })
