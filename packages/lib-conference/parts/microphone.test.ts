@@ -68,14 +68,14 @@ test.each([
     void fail()
     await library.tracks[0]!.dispose()
     library.tracks[0]!.fire('track.stopped')
-    await vi.advanceTimersByTimeAsync(1900)
+    await vi.advanceTimersByTimeAsync(4900)
     expect(failed).not.toHaveBeenCalled()
     await vi.advanceTimersByTimeAsync(500)
     expect(failed).toHaveBeenCalledOnce()
     expect(microphone.device).toBeUndefined()
 
     await microphone.unmuteAudio()
-    await vi.advanceTimersByTimeAsync(2500)
+    await vi.advanceTimersByTimeAsync(5500)
     expect(failed).toHaveBeenCalledTimes(2)
 
     library.devices = [device('a')]
@@ -105,7 +105,7 @@ test('a microphone with a loose plug is used again, and the default one only if 
   library.opening = busy()
   await vi.advanceTimersByTimeAsync(500)
   library.opening = Promise.resolve()
-  await vi.advanceTimersByTimeAsync(500)
+  await vi.advanceTimersByTimeAsync(1000)
   expect(library.tracks.at(-1)).toMatchObject({ deviceId: 'default', isLive: true })
 })
 

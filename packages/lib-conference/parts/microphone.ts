@@ -15,6 +15,7 @@ import { listen } from '../library/listen.ts'
 const logger = rootLogger.namespace('microphone')
 
 const maxRetries = 4
+/** Each further delay is longer by as much. Together they outlast a restart of the sound server. */
 const retryDelayMs = 500
 /** Some devices never open, such as those of a sound server that hangs. */
 const openLimitMs = 30_000
@@ -71,9 +72,9 @@ export class Microphone {
     })
   }
 
-  /** The id and label of the microphone in use. */
+  /** The id and label of the microphone in use, unless that has failed. */
   get device(): { deviceId: string; label: string } | undefined {
-    const deviceId = this.#current?.track.getDeviceId()
+    const deviceId = this.#isWorking ? this.#current?.track.getDeviceId() : undefined
     return deviceId === undefined ? undefined : { deviceId, label: this.#current!.source.label }
   }
 
@@ -216,7 +217,7 @@ export class Microphone {
     if (hasHung || isLast) void this.#giveUp()
     if (!scope || isLast) return
     this.#cancelRetry?.()
-    this.#cancelRetry = scope.after(retryDelayMs, () => {
+    this.#cancelRetry = scope.after((this.#retries + 1) * retryDelayMs, () => {
       if (this.#isWorking) return
       const mayBeBack = this.#retries++ === 0 && !hasHung
       void this.openMicrophone(mayBeBack ? getPreferredDevices().micDeviceId : undefined)

@@ -4,9 +4,15 @@ import { type Device, followDevices } from '../devices/follow-devices.ts'
 import type { PartsRoom } from '../joined-conference.ts'
 import type { ConferenceLibrary } from '../library/conference-library.ts'
 
+type SpeakersEvents = {
+  'speakers-changed': [deviceId: string | undefined]
+  /** Some have come or gone. Voices that play while there are none stay silent for good. */
+  'speakers-listed': [areThereAny: boolean]
+}
+
 /** Decides on the speakers for the members' voices. Only announces the choice; the session window does the playback. */
 export class Speakers {
-  readonly events = new DelegatingEventEmitter<{ 'speakers-changed': [deviceId: string | undefined] }>()
+  readonly events = new DelegatingEventEmitter<SpeakersEvents>()
   readonly #room: PartsRoom
   #deviceId: string | undefined
 
@@ -19,6 +25,7 @@ export class Speakers {
       followDevices(scope, library, 'audiooutput', (speakers) => {
         const next = chooseSpeakers(speakers, this.#deviceId)
         if (next) this.changeSpeakers(next.deviceId)
+        this.events.emit('speakers-listed', next !== undefined)
       })
     })
   }

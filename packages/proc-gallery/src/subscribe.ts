@@ -35,6 +35,7 @@ function subscribeToConference(scope: Scope): void {
   scope.on(streams.events, 'audio-volume-changed', members.onRemoteUserAudioVolumeChange)
   scope.on(statistics.events, 'video-codec-used', members.onVideoCodec)
   scope.on(speakers.events, 'speakers-changed', devices.onSpeakersChanged)
+  scope.on(speakers.events, 'speakers-listed', (areThereAny) => (devices.hasSpeakers = areThereAny))
   scope.on(microphone.events, 'microphone-changed', devices.onMicrophoneChanged)
   scope.on(microphone.events, 'microphone-failed', devices.onMicrophoneFailed)
   scope.on(camera.events, 'camera-awaited', members.onCameraAwaited)

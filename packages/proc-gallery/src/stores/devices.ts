@@ -24,6 +24,7 @@ async function isMissing(kind: 'audioinput' | 'videoinput'): Promise<boolean> {
 export const useDevices = defineStore('devices', {
   state: () => ({
     speakerDeviceId: null as string | null,
+    hasSpeakers: true,
     activeMicDeviceId: null as string | null,
     activeCameraDeviceId: null as string | null,
     togglingAudio: false,
