@@ -2,7 +2,7 @@ import { connect } from 'node:net'
 import path from 'node:path'
 
 /** The messages of PulseAudio's protocol that are needed here. PipeWire speaks it too. */
-const [reply, authenticate, nameClient, subscribe, event] = [2, 8, 9, 35, 66]
+const [refusal, reply, authenticate, nameClient, subscribe, event] = [0, 2, 8, 9, 35, 66]
 /** The last one in which a client's name is a mere string. */
 const protocolVersion = 12
 const cookieBytes = 256
@@ -39,6 +39,7 @@ export function followSoundServer({ onAnswer, onDevices }: Listener, address = s
       const message = received.subarray(headerBytes, headerBytes + received.readUInt32BE())
       received = received.subarray(headerBytes + message.length)
       const [command, subject] = [message.readUInt32BE(1), message.readUInt32BE(6)]
+      if (command === refusal) socket.destroy() // PipeWire's part for PulseAudio outlasts a restart of the rest.
       if (command === event && isAboutDevices(message.readUInt32BE(11))) onDevices()
       if (command !== reply || subject !== subscribe) continue
       onAnswer()
