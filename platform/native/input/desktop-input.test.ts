@@ -1537,6 +1537,7 @@ test('a reset drops waiting input, releases what is down and restores the layout
   for (const key of ['Shift', 'Control', 'Alt']) await input.pressKey('bob', { window, key, modifiers: [] })
   await expect.poll(keyMask).toBe(shift | control | alt | button1)
   expect(await hasKey(0x10065e5)).toBe(true)
+  await sleep(1000) // By now its key can be returned at once, while the user's keyboard is still held.
 
   const waiting = input.pressKey('bob', { window, key: 'a', modifiers: [] })
   await input.reset()
@@ -1544,7 +1545,8 @@ test('a reset drops waiting input, releases what is down and restores the layout
   expect(await waiting).toBe(false)
   await expect.poll(keyMask).toBe(0)
   await expect.poll(() => hasKey(0x10065e5)).toBe(false)
-  await typeLetter() // The X server takes the layout over from the user's keyboard.
+  await sleep(700) // The user's keyboard is free by now, and the X server takes over its layout with the next key.
+  await typeLetter()
   expect(await hasKey(0x10065e5)).toBe(false)
 })
 
