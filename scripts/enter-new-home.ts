@@ -17,6 +17,7 @@ export function enterNewHome(): void {
   Object.assign(process.env, {
     NODE_ENV: 'test',
     HOME: home,
+    XDG_RUNTIME_DIR: home, // Without one, each Chromium would leave a folder in /tmp.
     SHELL: '/bin/sh',
     LANG: 'C.UTF-8',
     TZ: 'UTC',
