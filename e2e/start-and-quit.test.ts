@@ -197,6 +197,7 @@ test.each(['remote-control-process', 'background-renderer', 'settings'])(
 test('the start fails if the background process fails', async () => {
   expectErrors('RENDERER_CRASHED', 'failed to start')
   const application = await startApplication()
+  await application.page('remote-control') // Once connected, the test is faster than the rest of the start.
   await application.logged('New window created name="background-renderer"')
   await application.crash('background-renderer')
   await application.logged('Orvelle failed to start')

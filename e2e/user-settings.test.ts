@@ -164,7 +164,7 @@ test('profile, devices and session settings outlast a restart and shape a call, 
   ann = await ann.restart()
   await ann.mainMenu.evaluate((key) => localStorage.removeItem(key), LocalStorageKey.HIDE_FEEBACK_DIALOG)
   const [call, bobsCall] = await Promise.all([ann.join(room), bob.join(room)])
-  const ratedAfter = sleep(10_000) // Nobody is asked about a shorter session.
+  const ratedAfter = sleep(11_000) // Nobody is asked about less than ten seconds by the cloud's clock.
   const photoInCall = bobsCall.locator('.video-cell[aria-label="Ann Lee"] .user-photo')
   await expect.poll(() => photoIn(photoInCall)).toEqual(photo)
   for (const otherHost of [`http://127.0.0.1:${office.conferencePort}`, 'https://lh3.googleusercontent.com']) {
