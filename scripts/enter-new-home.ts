@@ -18,6 +18,7 @@ export function enterNewHome(): void {
     NODE_ENV: 'test',
     HOME: home,
     XDG_RUNTIME_DIR: home, // Without one, each Chromium would leave a folder in /tmp.
+    DBUS_SESSION_BUS_ADDRESS: 'disabled:', // Without one, programs would start a session of their own.
     SHELL: '/bin/sh',
     LANG: 'C.UTF-8',
     TZ: 'UTC',
