@@ -25,12 +25,18 @@ test('members write, format, reply, edit and delete, and a hidden chat counts wh
   await input.type(ann.field, 'Hello ')
   await input.press('ctrl+b')
   await expect.poll(() => ann.field.inputValue()).toBe('Hello **bold text**')
+  await input.press('ctrl+z')
+  await expect.poll(() => ann.field.inputValue()).toBe('Hello ')
+  await input.press('ctrl+b')
   await input.type(ann.field, 'team')
   await input.press('End')
-  await input.type(ann.field, ' see www.example.org :robo')
+  await input.type(ann.field, ' see www.example.org :D ')
+  await expect.poll(() => ann.field.inputValue()).toMatch(/:D $/)
+  await ann.page.getByLabel('Emojis').waitFor({ state: 'detached' })
+  await input.type(ann.field, ':robo')
   await input.click(ann.page.getByRole('button', { name: '🤖' }))
   await input.press('Return')
-  await expect.poll(() => bob.texts()).toEqual(['Hello team see www.example.org 🤖'])
+  await expect.poll(() => bob.texts()).toEqual(['Hello team see www.example.org :D 🤖'])
   expect(await bob.message('Hello').locator('strong').textContent()).toBe('team')
   await bob.member.input.click(bob.page.getByRole('link'))
   await expect.poll(() => bob.member.openedAddress().catch(() => '')).toBe('http://www.example.org/')
@@ -61,6 +67,15 @@ test('members write, format, reply, edit and delete, and a hidden chat counts wh
   await ann.page.getByRole('alertdialog').waitFor()
   await input.press('Return')
   for (const chat of [ann, bob, cid]) await expect.poll(() => chat.texts()).toEqual(['Good morning', 'onetwo'])
+
+  // Text can be dropped into the field, as into any other.
+  const isLeftToField = (name: string) =>
+    ann.field.evaluate((field, name) => {
+      const dataTransfer = new DataTransfer()
+      dataTransfer.setData('text/plain', 'word')
+      return field.dispatchEvent(new DragEvent(name, { dataTransfer, bubbles: true, cancelable: true }))
+    }, name)
+  expect([await isLeftToField('dragover'), await isLeftToField('drop')]).toEqual([true, true])
 
   // The server would refuse this one.
   const tooLong = '<'.repeat(16_000)

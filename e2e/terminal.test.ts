@@ -133,6 +133,10 @@ test('a host and two guests work in one shell, which ends with its window', asyn
   await bobs.press('ctrl+shift+v')
   await expectText(host, new RegExp(`[$#] ${word}`))
   await bobs.press('ctrl+c')
+  // So does the middle button, once.
+  await bobs.click(2)
+  await expectText(host, new RegExp(`\\^C\n.*[$#] ${word}$`, 'm'))
+  await bobs.press('ctrl+c')
   await expectSameScreen(host, bobs, cleos)
 
   // An unshared terminal keeps running, and the guests start from a snapshot when it is shared again.
