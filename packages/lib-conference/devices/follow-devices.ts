@@ -7,19 +7,18 @@ export type Device = Pick<MediaDeviceInfo, 'kind' | 'deviceId' | 'label'>
 /** Changes come in bursts, as when a dock is unplugged. */
 const debounceMs = 300
 
-/** Calls back with all devices of that kind once some of them have come or gone, and nothing has changed for a moment. */
+/** Calls back with all devices of that kind after some of them have come or gone. */
 export function followDevices(
   scope: Scope,
   { mediaDevices }: Pick<ConferenceLibrary, 'mediaDevices'>,
   kind: MediaDeviceKind,
   onChanged: (devices: Device[]) => void,
-  waitMs = debounceMs,
 ): void {
   let known: string | undefined
   let cancel: (() => void) | undefined
   listen(scope, mediaDevices, 'mediaDevices.devicechange', (all) => {
     cancel?.()
-    cancel = scope.after(waitMs, () => {
+    cancel = scope.after(debounceMs, () => {
       const devices = all.filter((device) => device.kind === kind)
       const present = describe(devices)
       if (present === known) return

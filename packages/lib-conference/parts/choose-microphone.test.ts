@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { FakeLibrary } from '../testing/fake-library.ts'
+import { FakeLibrary, type FakeTrack } from '../testing/fake-library.ts'
 import { joinedRoom } from '../testing/joined-room.ts'
 import { assessMicrophone, chooseMicrophone } from './choose-microphone.ts'
 import { Microphone } from './microphone.ts'
@@ -45,4 +45,14 @@ test('a microphone that is unplugged is replaced, and a broken one at the start 
   library.changeDevices([device('other')])
   await vi.advanceTimersByTimeAsync(300)
   expect(openDevices()).toEqual(['other'])
+})
+
+test("who is muted in the system's mixer is muted as soon as a device comes or goes", async () => {
+  library.devices = [device('default')]
+  await start()
+  const [{ source }] = library.tracks as [FakeTrack]
+  source.muted = true
+  source.dispatchEvent(new Event('mute'))
+  library.changeDevices([device('default'), device('headset')])
+  expect(library.tracks).toMatchObject([{ muted: true }])
 })

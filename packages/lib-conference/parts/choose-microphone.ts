@@ -18,8 +18,9 @@ export function chooseMicrophone(
       if (!hasAudioInput) void microphone.openMicrophone()
     })
     await microphone.openMicrophone(getPreferredDevices().micDeviceId)
-    // At once, because the system may already record from another microphone.
-    followDevices(scope, library, 'audioinput', () => void microphone.keepSilence(), 0)
+    // The system may already record from another microphone, and the library's list waits for the cameras, up to a second.
+    const keepSilence = () => void microphone.keepSilence()
+    navigator.mediaDevices.addEventListener('devicechange', keepSilence, { signal: scope.signal })
     followDevices(scope, library, 'audioinput', (microphones) => {
       const preferredId = getPreferredDevices().micDeviceId
       const assessment = assessMicrophone(microphones, microphone.device, preferredId)

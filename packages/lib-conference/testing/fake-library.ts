@@ -196,9 +196,15 @@ export class FakeLibrary {
   joining: Promise<unknown> = Promise.resolve()
   opening: Promise<unknown> = Promise.resolve()
 
+  constructor() {
+    // A page has it, and Node doesn't.
+    Object.defineProperty(navigator, 'mediaDevices', { value: new EventTarget(), configurable: true })
+  }
+
   /** Plugs and unplugs devices. */
   changeDevices(devices: FakeLibrary['devices']): void {
     this.devices = devices
+    navigator.mediaDevices.dispatchEvent(new Event('devicechange'))
     this.#mediaDevices.fire('mediaDevices.devicechange', devices as MediaDeviceInfo[])
   }
 
