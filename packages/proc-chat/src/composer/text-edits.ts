@@ -27,12 +27,11 @@ export type Markup = keyof typeof markups
 
 export const selectedText = ({ text, start, end }: Draft): string => text.slice(start, end)
 
-const replace = (from: number, to: number, insertion: string, caret = from + insertion.length): Edit => ({
-  ...{ from, to, insertion },
-  ...{ start: caret, end: caret },
-})
+/** Leaves the caret after the insertion, unless the caller names another place. */
+function replace(from: number, to: number, insertion: string, caret = from + insertion.length): Edit {
+  return { from, to, insertion, start: caret, end: caret }
+}
 
-/** Leaves the caret after the insertion. */
 export const replaceSelection = ({ start, end }: Draft, insertion: string): Edit => replace(start, end, insertion)
 
 /** Wraps the selection; without one it inserts a sample and selects that. */

@@ -27,7 +27,7 @@ export function useEditing(field: Readonly<Ref<HTMLTextAreaElement | null>>, sen
     end: field.value!.selectionEnd,
   })
 
-  /** Edits as typing does. A new value in its place would take the steps behind Ctrl+Z away. */
+  /** Edits as typing does. After a new value of the field, Ctrl+Z would take nothing back. */
   function apply({ from, to, insertion, start, end, endsList }: Edit): void {
     const area = field.value!
     if (area.disabled) return // The command would go to another field.
