@@ -30,5 +30,9 @@ function lookForDevices(): void {
 /** Chromium's process for sound connects to the server only once. Chromium starts another one when it needs it. */
 function endAudioService(engineId: number): void {
   const service = readOwnProcesses(engineId).find(({ id }) => readCommandLine(id).includes('audio.mojom.AudioService'))
-  if (service) process.kill(service.id)
+  try {
+    if (service) process.kill(service.id)
+  } catch {
+    // It has just ended.
+  }
 }
