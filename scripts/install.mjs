@@ -76,6 +76,7 @@ const testPrograms = {
   foot: 'foot',
   pipewire: 'pipewire',
   wireplumber: 'wireplumber',
+  pactl: 'pulseaudio-utils',
   'gst-launch-1.0': 'gstreamer1.0-tools',
 }
 const benchPrograms = {
