@@ -9,11 +9,11 @@ import { platform } from '@orvelle/lib-ipc/process/platform.ts'
 import type { Peer } from '../peers/peer.ts'
 
 const logger = rootLogger.namespace('shared-window')
-const modifierFlags = [
-  ['Shift', 'shiftKey'],
-  ['Control', 'ctrlKey'],
-  ['Alt', 'altKey'],
-  ['Meta', 'metaKey'],
+const modifiers = [
+  ['Shift', 'shiftKey', KeyModifierFlags.SHIFT],
+  ['Control', 'ctrlKey', KeyModifierFlags.CONTROL],
+  ['Alt', 'altKey', KeyModifierFlags.ALT],
+  ['Meta', 'metaKey', KeyModifierFlags.META],
 ] as const
 
 /** The clipboard on the sharer's machine. */
@@ -42,8 +42,8 @@ export class KeyForwarder {
   async followModifiers(down?: Modifiers): Promise<void> {
     if (!down) return
     this.#releaseMissed(down)
-    for (const [key, flag] of modifierFlags) {
-      if (!down[flag] || this.#pressesOf(key).length > 0) continue
+    for (const [key, name] of modifiers) {
+      if (!down[name] || this.#pressesOf(key).length > 0) continue
       await this.press({ ...down, key, code: `${key}Left`, isComposed: false })
     }
   }
@@ -84,7 +84,7 @@ export class KeyForwarder {
 
   /** A modifier can also go up while another window or an input method has the keys. */
   #releaseMissed(down: Modifiers): void {
-    for (const [key, flag] of modifierFlags) if (!down[flag]) this.#letGo(this.#pressesOf(key))
+    for (const [key, name] of modifiers) if (!down[name]) this.#letGo(this.#pressesOf(key))
   }
 
   #pressesOf(key: string): PeerMessage<'KEY_PRESS_EVENT'>[] {
@@ -119,7 +119,4 @@ export class KeyForwarder {
   }
 }
 
-function flagsOf({ altKey, metaKey, shiftKey, ctrlKey }: KeyInput): number {
-  const { NONE, ALT, META, SHIFT, CONTROL } = KeyModifierFlags
-  return (altKey ? ALT : NONE) | (metaKey ? META : NONE) | (shiftKey ? SHIFT : NONE) | (ctrlKey ? CONTROL : NONE)
-}
+const flagsOf = (down: Modifiers) => modifiers.reduce((flags, [, name, flag]) => flags | (down[name] ? flag : 0), 0)
