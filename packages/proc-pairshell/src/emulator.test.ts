@@ -34,7 +34,7 @@ test('what the keys and an input method write is typed in order, whatever the ke
   press(',', 188)
   write('，')
   write('……')
-  press('AltGraph', 225)
+  press('AltGraph', 225, { ctrlKey: true })
   press('@', 81)
   write('@')
   press('ArrowLeft', 37)
@@ -49,6 +49,7 @@ test.each<[string, number, KeyboardEventInit, string]>([
   ['ArrowLeft', 37, { ctrlKey: true }, '\x1b[1;5D'],
   ['/', 191, { ctrlKey: true }, '\x1f'],
   ['^', 54, { ctrlKey: true, shiftKey: true }, '\x1e'],
+  ['[', 56, { ctrlKey: true }, '\x1b'], // By AltGr, on a German keyboard.
   ['b', 66, { altKey: true }, '\x1bb'],
 ])('%s with %d and %o types %j, which no menu gets', async (key, keyCode, modifiers, expected) => {
   const { typed, press } = await openEmulator()

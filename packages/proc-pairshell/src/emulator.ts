@@ -18,10 +18,10 @@ interface Internals {
 const fontFamily = "'FiraCode Nerd Font', monospace"
 const hyperlinkCommand = 8
 /** Keys that write, unless Ctrl or Alt is down. */
-const writingKey = /^(.|Dead|AltGraph)$/u
-/** What an input method's own keys are called. */
-const takenKey = 'Process'
-/** For these keys the emulator has no code, or that of Ctrl in place of Alt. */
+const writingKey = /^.$/u
+/** An input method's own keys, and those that only change the next one. After these, the emulator would drop a key. */
+const silentKey = /^(Process|Dead|AltGraph)$/
+/** For these keys the emulator has no code, that of Ctrl in place of Alt, or that of the key's place on American keyboards. */
 const codes: Record<string, string | undefined> = {
   'Alt+ArrowUp': '\x1b[1;3A',
   'Alt+ArrowDown': '\x1b[1;3B',
@@ -29,6 +29,10 @@ const codes: Record<string, string | undefined> = {
   'Alt+ArrowLeft': '\x1b[1;3D',
   'Ctrl+/': '\x1f',
   'Ctrl+^': '\x1e',
+  'Ctrl+@': '\0',
+  'Ctrl+[': '\x1b',
+  'Ctrl+\\': '\x1c',
+  'Ctrl+]': '\x1d',
 }
 /** All but tabs and line breaks. */
 const controlCharacters = /(?![\t\n\r])\p{Cc}/gu
@@ -65,7 +69,7 @@ function keepDisplay(terminal: Terminal): void {
  * characters without any key. The emulator gets only the other keys.
  */
 const writesText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
-  key === takenKey || (writingKey.test(key) && !ctrlKey && !altKey && !metaKey)
+  silentKey.test(key) || (writingKey.test(key) && !ctrlKey && !altKey && !metaKey)
 
 /** The emulator itself would read the field a moment later, when the next keys have overtaken the text. */
 function typeText(terminal: Terminal): void {
