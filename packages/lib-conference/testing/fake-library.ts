@@ -122,7 +122,9 @@ export class FakeConference extends FakeEmitter<ConferenceEvents> {
   readonly getConnectionState = () => 'connected'
   readonly getParticipants = () => [...this.participants.values()]
   readonly getParticipantById = (id: string) => this.participants.get(id)
-  readonly _getMediaSessions = () => [{ peerconnection: { getStats: async () => this.#statistics() } }]
+  readonly _getMediaSessions = () => [
+    { wasConnected: this.lastPacketAt !== undefined, peerconnection: { getStats: async () => this.#statistics() } },
+  ]
   readonly getParticipantCount = () => this.participants.size + 1
   readonly getLocalParticipantProperty = (name: string) => this.properties.get(name)
   readonly setLocalParticipantProperty = (name: string, value: string) => void this.properties.set(name, value)
@@ -148,7 +150,6 @@ export class FakeConference extends FakeEmitter<ConferenceEvents> {
       type: 'candidate-pair',
       timestamp: performance.now(),
       lastPacketReceivedTimestamp: this.lastPacketAt,
-      responsesReceived: this.lastPacketAt === undefined ? 0 : 1,
     }
     return new Map([['pair', pair]]) as unknown as RTCStatsReport
   }
