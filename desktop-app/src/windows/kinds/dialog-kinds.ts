@@ -25,7 +25,7 @@ interface DialogSettings {
 
 /** A page can resize its dialog long before it has finished loading, and needs the tracker for that. */
 const beforeLoad = [placed, tracked({ align: 'center' })]
-/** The second half of a double click belongs to the window behind, whose page knows of the first. */
+/** The second half of a double click belongs to the window behind, whose page knows of the first. It can raise that window. */
 const doubleClickMs = 400
 
 export const dialogKinds: Record<DialogKind, WindowPlan> = {
@@ -57,7 +57,7 @@ export const dialogKinds: Record<DialogKind, WindowPlan> = {
 }
 
 function dialog(page: string, { showAfterMs, ...settings }: DialogSettings): WindowPlan {
-  const showing = [clickThrough, fadedIn, onTopIfAsked, focused, after(doubleClickMs, clickable)]
+  const showing = [clickThrough, fadedIn, onTopIfAsked, focused, after(doubleClickMs, clickable, focused)]
   return {
     page,
     options: ['bounds', 'zoom', 'queryParams'],
