@@ -137,8 +137,9 @@ export const useCalls = defineStore('calls', {
 /** The window was hidden for a session, which is in front again when no call rings any more. A join hides it by itself. */
 async function hideAfterRinging(): Promise<void> {
   await pollUntil(() => !useRinging().callInProgress)
-  const session = useSession()
-  if (!session.joinInProgress && (await session.findActiveOrvelle())) await useNavigation().hideWindow()
+  const [session, navigation] = [useSession(), useNavigation()]
+  if (session.joinInProgress || navigation.isFillingIn) return
+  if (await session.findActiveOrvelle()) await navigation.hideWindow()
 }
 
 const joinCall = ({ call }: CallEntry) =>
