@@ -23,7 +23,7 @@ export default defineConfig({
     expect: { poll: { timeout: 60_000 } },
     projects: [
       // An emulated page takes longer to load than most tests to run. So these files share processes, and each has a
-      // context of its own there.
+      // context of its own there. Threads would keep the language in which this process was started.
       { extends: true, test: { name: 'windows', include: [windows], pool: 'vmForks' } },
       { extends: true, test: { name: 'rules', include: others.filter((file) => !startsPrograms(file)) } },
       {

@@ -106,6 +106,7 @@ export class Application {
           DISPLAY: display,
           XDG_CONFIG_HOME: folder,
           XDG_DATA_HOME: path.join(folder, 'share'),
+          XDG_CACHE_HOME: path.join(folder, 'cache'),
           ORVELLE_CLOUD_PORT: String(cloudPort),
           ORVELLE_CONFERENCE_PORT: String(conferencePort),
           ORVELLE_USE_FIREBASE_EMULATORS: 'true', // Without a local cloud, no request may leave the machine.

@@ -11,7 +11,7 @@ const ofTheMachine = ['PATH', 'TMPDIR', 'ORVELLE_CHROMIUM', 'NODE_COMPILE_CACHE'
  */
 export function enterNewHome(): void {
   const home = mkdtempSync(path.join(tmpdir(), 'orvelle-home-'))
-  process.once('exit', () => rmSync(home, { recursive: true, force: true }))
+  process.once('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
   const others = Object.keys(process.env).filter((name) => !ofTheMachine.includes(name))
   for (const name of others) Reflect.deleteProperty(process.env, name)
   Object.assign(process.env, {
