@@ -298,7 +298,7 @@ export class SessionWindows {
       if (isBehindMainMenu || this.isSessionInProgress()) return // Or the next room's windows follow.
       const onError = (error: unknown) => reportError('Error returning to the main menu after a session.', error)
       mainMenu.settings?.gotoUserView().catch(onError)
-      await mainMenu.show().catch(onError)
+      await mainMenu.show().catch(onError) // The others are pages, and one that hangs would hold up the next room.
       mainMenu.settings?.sharingFinished().catch(onError)
     })
   }
