@@ -28,6 +28,7 @@ export class SoundPlayer {
   /** Also resolves when `stop` comes before the sound has begun, as it does on a busy machine. */
   async play(): Promise<void> {
     this.#isStopped = false
+    if (this.#audio.error) this.#audio.load() // The sound server has been restarted.
     await this.setPreferredSpeakers()
     if (this.#isStopped) return
     await this.#logFailure('play', () => this.#audio.play().catch(unlessInterrupted))

@@ -41,6 +41,10 @@ export function useVoicePlayer(loadAddress: (scope: Scope) => string | Promise<s
     playback.playing = key
     try {
       const loaded = await load()
+      if (loaded.error) {
+        loaded.load() // The sound server has been restarted.
+        seek(positionSecs.value)
+      }
       if (isPlaying()) await loaded.play()
     } catch (error) {
       logger.warn('Failed to play a voice note', { error: String(error) })
