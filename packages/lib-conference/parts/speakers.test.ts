@@ -44,3 +44,14 @@ test.each([
   }
   expect(used).toEqual(expected)
 })
+
+test('a user who has joined without speakers is told of the first ones, with which the voices must begin anew', async () => {
+  const library = new FakeLibrary()
+  const listed: boolean[] = []
+  const speakers = new Speakers(joinedRoom().room, library.asLibrary)
+  speakers.events.on('speakers-listed', (areThereAny) => listed.push(areThereAny))
+  await vi.advanceTimersByTimeAsync(0)
+  library.changeDevices([desktop])
+  vi.advanceTimersByTime(300)
+  expect(listed).toEqual([false, true])
+})

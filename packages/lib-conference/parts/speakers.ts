@@ -1,12 +1,12 @@
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
-import { type Device, followDevices } from '../devices/follow-devices.ts'
+import { type Device, followDevices, listDevices } from '../devices/follow-devices.ts'
 import type { PartsRoom } from '../joined-conference.ts'
 import type { ConferenceLibrary } from '../library/conference-library.ts'
 
 type SpeakersEvents = {
   'speakers-changed': [deviceId: string | undefined]
-  /** Some have come or gone. Voices that play while there are none stay silent for good. */
+  /** After the join, and when some have come or gone. Voices that play while there are none stay silent for good. */
   'speakers-listed': [areThereAny: boolean]
 }
 
@@ -27,6 +27,8 @@ export class Speakers {
         if (next) this.changeSpeakers(next.deviceId)
         this.events.emit('speakers-listed', next !== undefined)
       })
+      const isSpeaker = ({ kind }: Device) => kind === 'audiooutput'
+      void listDevices(library).then((devices) => this.events.emit('speakers-listed', devices.some(isSpeaker)))
     })
   }
 
