@@ -379,7 +379,8 @@ test('the last change of a message that has no echo is sent again in the next se
 
 test('each recording has its own three minutes, and every end releases the microphone', async () => {
   const stop = vi.fn()
-  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => ({ getTracks: () => [{ stop }] }) } })
+  const microphone = Object.assign(new EventTarget(), { stop })
+  vi.stubGlobal('navigator', { mediaDevices: { getUserMedia: async () => ({ getTracks: () => [microphone] }) } })
   const recording = useRecording()
   await recording.toggle() // There is no recorder yet.
   expect(useNotices().box?.text).toBe('Could not access microphone. Please check permissions.')
@@ -399,9 +400,13 @@ test('each recording has its own three minutes, and every end releases the micro
   expect(useAttachments().entries).toMatchObject([{ file: { name: 'voice-12.webm' }, duration: '03:00' }])
   expect(stop).toHaveBeenCalledTimes(3)
 
+  await recording.toggle()
+  microphone.dispatchEvent(new Event('ended')) // It was unplugged.
+  expect([recording.isRecording, useAttachments().entries.length]).toEqual([false, 2])
+
   const started = recording.toggle()
   useDesktop().isWindowShown = false // before the microphone is there
   await started
   await pass(0)
-  expect([recording.isRecording, stop.mock.calls.length]).toEqual([false, 4])
+  expect([recording.isRecording, stop.mock.calls.length]).toEqual([false, 5])
 })

@@ -70,6 +70,8 @@ export const useRecording = defineStore('recording', () => {
     }
     recorder.addEventListener('dataavailable', ({ data }) => pieces.push(data), { signal })
     recorder.addEventListener('stop', finish, { signal })
+    // Without a microphone, as after a restart of the sound server, the recorder goes on in silence.
+    for (const track of stream.getTracks()) track.addEventListener('ended', () => recorder.stop(), { signal })
     recorder.start(tickMs)
 
     elapsedMs.value = 0
