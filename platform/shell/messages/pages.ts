@@ -44,6 +44,7 @@ export const answerFromPages: RequestListener = (request, response) => {
 export async function serveFile(folder: string, address: string, response: ServerResponse): Promise<void> {
   const file = fileOf(folder, address)
   const found = file ? await stat(file).catch(() => undefined) : undefined
+  if (response.destroyed) return // The page has closed meanwhile.
   if (!found?.isFile()) {
     response.writeHead(404).end()
     return
