@@ -10,7 +10,7 @@ export interface ServicePorts {
   conference: number
 }
 
-/** All that members ask the conference server for. A room can be called "av" too, and stands first in its invite links. */
+/** The conference server's paths for members. An invite link begins with its room's name, which can be "av", too. */
 const conferencePaths = /^\/((capture|av)\/(xmpp-websocket|config\.js|_unlock)|colibri-ws\/\d+\/)/
 
 /** Ends TLS and passes each request on to the service on this machine that it is for. */

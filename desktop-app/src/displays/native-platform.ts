@@ -7,10 +7,7 @@ import type { NativeDesktop, ScaleListener, ScaleMonitor } from '@orvelle/native
 
 const noBounds = { x: 0, y: 0, width: 0, height: 0 }
 
-/**
- * A native call must not crash the main process, so an error is logged and undefined is returned. The text is
- * fixed from outside, whatever language this is written in.
- */
+/** A native call must not crash the main process, so an error is logged and undefined is returned. */
 const guarded = <Result>(call: () => Result) => runGuarded('Orvelle Native (Rust) Exception', call)
 
 /** Native desktop operations. This platform has no permission prompts and no spaces, so those results are constants. */

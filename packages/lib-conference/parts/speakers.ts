@@ -6,7 +6,7 @@ import type { ConferenceLibrary } from '../library/conference-library.ts'
 
 type SpeakersEvents = {
   'speakers-changed': [deviceId: string | undefined]
-  /** After the join, and when some have come or gone. Voices that play while there are none stay silent for good. */
+  /** Emitted after the join and when speakers come or go. Voices that play without any stay silent for good. */
   'speakers-listed': [areThereAny: boolean]
 }
 

@@ -68,7 +68,7 @@ export function runGuestScreen(scope: Scope, { terminal, background, canType }: 
     if (!focusReports.includes(text) && canType()) background.send('input-data', text)
   }
   terminal.onData(type)
-  terminal.onBinary(type) // Clicks, unless the program has asked for another form.
+  terminal.onBinary(type) // Mouse events, unless the program has asked for another encoding.
 }
 
 /** The host's emulator answers a program's queries. A guest's answer would reach the shell as keystrokes. */

@@ -15,7 +15,7 @@ export function stretchPicture(display: PictureDisplay, picture: number, from: S
     render.SetPictureFilter(picture, across === 1 && down === 1 ? 'nearest' : 'bilinear')
     return render.Composite(replace, picture, 0, target, 0, 0, 0, 0, 0, 0, Math.ceil(to.width), Math.ceil(to.height))
   }
-  // The filter reads two pixels in a row, and would skip thin lines of a picture that shrinks further in one step.
+  // The filter makes each pixel from only 2 × 2, and would lose thin lines if the picture shrank further in one step.
   const half = { width: from.width / 2, height: from.height / 2 }
   const [pixmap, halved] = [x.client.AllocID(), x.client.AllocID()]
   x.client.CreatePixmap(pixmap, x.root, depth, Math.ceil(half.width), Math.ceil(half.height))

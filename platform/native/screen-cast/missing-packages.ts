@@ -10,7 +10,7 @@ import { desktopPortal } from './screen-cast.ts'
 const elements = { pipewiresrc: 'gstreamer1.0-pipewire', videoconvert: 'gstreamer1.0-plugins-base' }
 const portals = { GNOME: 'xdg-desktop-portal-gnome', KDE: 'xdg-desktop-portal-kde' }
 const portalOfOthers = 'xdg-desktop-portal-wlr'
-/** The bus gives up on a portal that doesn't start only after 25 s, and a share waits for our answer. */
+/** A share waits for our answer, but the bus takes 25 s to give up on a portal that doesn't start. */
 const portalLimitMs = 3000
 
 /** The packages that this Wayland session lacks to hand over the picture of a display. */

@@ -26,7 +26,8 @@ interface FakeWindow {
 }
 
 /**
- * A fake main process whose windows are only list entries. Import it first, because proxies bind to it when created.
+ * A fake main process whose windows are only list entries. Import it before any module that creates a proxy as it
+ * loads, such as `clients.ts`, because the proxy binds to it then.
  */
 class FakeDesktop {
   zoom = 1

@@ -3,7 +3,7 @@ import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { callAuthenticatedCloudFunction, type CloudFunction } from '../functions/cloud-functions.ts'
 import { errorTextOf } from '../functions/error-text-of.ts'
 
-/** Asks another user to become a collaborator. */
+/** Asks another user to become a friend. */
 export const requestFriend = (user: UserProfile, friendUid: string): Promise<Friendship> =>
   changeFriendship('friendRequest', 'requestFriend', user, { friendUid })
 
