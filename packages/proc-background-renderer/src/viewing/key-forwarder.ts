@@ -68,6 +68,9 @@ export class KeyForwarder {
   async release(input: KeyInput): Promise<void> {
     this.#pressedKeys.delete(input.code)
     await this.#send(input, false)
+    // `followModifiers` takes a modifier for the left one, and this may be the right one. A character that was composed
+    // says nothing of the modifiers.
+    if (!input.isComposed) this.#releaseMissed(input)
   }
 
   releaseAll(): void {

@@ -373,6 +373,18 @@ describe('input', () => {
     expect(ann.sent).toMatchObject([released, { event: 'MOUSE_OUT_EVENT' }])
   })
 
+  test('a right Ctrl that went down elsewhere comes up at the sharer, too, though a click takes it for the left one', async () => {
+    input('onmousedown', { ...at(0.2), modifiers: { ...none, ctrlKey: true } })
+    await pass()
+    ann.sent.length = 0
+    input('onkeyup', { ...key('è'), isComposed: true })
+    await pass()
+    expect(ann.sent).toMatchObject([{ key: 'è' }])
+    input('onkeyup', key('Control', 'ControlRight'))
+    await pass()
+    expect(ann.sent).toContainEqual(expect.objectContaining({ code: 'ControlLeft', keyDown: false }))
+  })
+
   test('a modifier whose release went elsewhere is let go with the next key, and not typed alone', async () => {
     input('onkeydown', { ...key('Shift', 'ShiftLeft'), shiftKey: true })
     input('onkeydown', { ...key('è'), isComposed: true })
