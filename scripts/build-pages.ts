@@ -1,6 +1,6 @@
 import { globSync } from 'node:fs'
 import path from 'node:path'
-import { buildEnvironment, ORVELLE_VERSION } from '@orvelle/lib-ipc/process/build-environment.ts'
+import { buildEnvironment } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { buildConferenceLibrary } from './build-conference-library.ts'
 import { build, buildIfStale } from './build-if-stale.ts'
 
@@ -17,8 +17,8 @@ export async function buildPages(): Promise<void> {
   await buildIfStale(pagesFolder, sources, import.meta.filename)
 }
 
-/** The pages contain the version. */
-export async function bundlePages(outDir: string, version = ORVELLE_VERSION): Promise<void> {
+/** The pages contain the build's version and date. */
+export async function bundlePages(outDir: string, environment = buildEnvironment): Promise<void> {
   console.log('Building the pages …')
   const vite = await import('vite')
   const otherPages = globSync(entryOf('*')).filter((page) => !startPages.includes(page))
@@ -28,7 +28,7 @@ export async function bundlePages(outDir: string, version = ORVELLE_VERSION): Pr
     await vite.build({
       configFile: path.join(root, 'vite.config.ts'),
       logLevel: 'warn',
-      define: { __BUILD_ENVIRONMENT__: JSON.stringify({ ...buildEnvironment, ORVELLE_VERSION: version }) },
+      define: { __BUILD_ENVIRONMENT__: JSON.stringify(environment) },
       build: { outDir, emptyOutDir: false, license, rolldownOptions: { input } },
     })
   }
