@@ -21,7 +21,7 @@ export default tseslint.config(
     rules: {
       '@typescript-eslint/no-floating-promises': [
         'error',
-        { allowForKnownSafeCalls: [{ from: 'file', name: ['errorIfFails', 'warnIfFails', 'inject'] }] },
+        { allowForKnownSafeCalls: [{ from: 'file', name: ['errorIfFails', 'warnIfFails'] }] },
       ],
       '@typescript-eslint/no-misused-promises': [
         'error',

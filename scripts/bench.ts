@@ -1,16 +1,9 @@
 // Measures how fast the application is, each figure against something simple in the same run:
 //   npm run bench [name] [-- --json]
 import { enterUsualDesktop } from '@orvelle/e2e/bench/usual-desktop.ts'
+import type { Figure } from '@orvelle/shell/bench/figure.ts'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { enterNewHome } from './enter-new-home.ts'
-
-interface Figure {
-  name: string
-  value: number
-  unit: string
-  /** The same measurement for the baseline. */
-  baseline: number
-}
 
 const benchmarks: Record<string, () => Promise<Figure[]>> = {
   ipc: async () => (await import('@orvelle/shell/bench/ipc.ts')).benchIpc(),

@@ -50,7 +50,7 @@ export class Statistics {
     listen(scope, conference, 'conference.unique_id_set', (meetingUniqueId) => {
       const endpointId = conference.myUserId()
       logger.info('Conference unique ID set', { confId, endpointId, meetingUniqueId, userIdentifier })
-      tracer.identity('identity', null, {
+      tracer.identity({
         _statsCurrentId: userIdentifier,
         meetingUniqueId,
         endpointId,

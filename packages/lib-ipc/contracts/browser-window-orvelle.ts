@@ -27,7 +27,6 @@ export const browserWindowOrvelle = service('browser-window-orvelle', {
   focus: call<(id: number) => Promise<void>>(),
   getBounds: call<(id: number) => Promise<Bounds | null>>(),
   setBounds: call<(id: number, bounds: Partial<Bounds>, animate?: boolean) => Promise<void>>(),
-  getCursorScreenPoint: call<() => Promise<Point>>(),
   getMediaSourceId: call<(id: number) => Promise<string | undefined>>(),
   getWebContentsId: call<(id: number) => Promise<number | undefined>>(),
   /** Resolves when the window has closed; rejects if there is no such window. */
@@ -48,6 +47,7 @@ export const browserWindowOrvelle = service('browser-window-orvelle', {
   // Served, but not called by any other process.
   isDestroyed: call<(id: number) => Promise<boolean>>(),
   blur: call<(id: number) => Promise<void>>(),
+  getCursorScreenPoint: call<() => Promise<Point>>(),
   getZoom: call<(id: number) => Promise<number>>(),
   centerOnDisplayAtPoint: call<(id: number, point: Point) => Promise<void>>(),
   /** Resolves when the animation has ended. */

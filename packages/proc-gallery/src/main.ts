@@ -9,7 +9,7 @@ logIntake()
 stayOnlineWithLocalCloud()
 guardPresses()
 startPage(Gallery, {
-  crashReporting: 'full',
+  errorReporting: 'full',
   heapAlertName: 'Gallery Renderer',
   setUp: (app) => app.use(createPinia()),
 })

@@ -43,8 +43,6 @@ export const ownWindow = new ReflexiveWindowClient()
 
 export const logger = rootLogger.namespace('settings-store')
 
-export { messageOf }
-
 /** A report to analytics never holds up or fails what the user does. */
 export function tellAnalytics(report: (client: ReturnType<typeof analytics>) => Promise<void>): void {
   report(analytics()).catch((error: unknown) => logger.warn(`Failed to report to analytics: ${messageOf(error)}`))

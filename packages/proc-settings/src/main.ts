@@ -13,7 +13,7 @@ import { useStartUp } from './stores/start-up.ts'
 stayOnlineWithLocalCloud()
 guardDoubleClicks()
 startPage(App, {
-  crashReporting: 'full',
+  errorReporting: 'full',
   heapAlertName: 'Settings Renderer',
   setUp(app) {
     app.use(createPinia())

@@ -43,12 +43,6 @@ export class PageServer {
     return () => this.#connections.delete(secret)
   }
 
-  close(): void {
-    for (const socket of this.#sockets.clients) socket.terminate()
-    this.#server.close()
-    this.#server.closeAllConnections()
-  }
-
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.headers.host !== host) {
       response.writeHead(403).end()

@@ -77,10 +77,6 @@ export class AdjustableWindow extends DesktopWindow {
     return this.settings.isMaximizable
   }
 
-  setMaximizable(isMaximizable: boolean): void {
-    this.settings.isMaximizable = isMaximizable
-  }
-
   isAlwaysOnTop(): boolean {
     return this.settings.level !== 'normal'
   }

@@ -8,11 +8,9 @@ export interface AppWindow extends EventEmitter {
   readonly desktopId: number
   readonly webContents: Record<EditCommand, () => void> & { executeJavaScript(code: string): Promise<unknown> }
   getBounds(): Rectangle
-  isVisible(): boolean
   isPopup(): boolean
   isOverAll(): boolean
   isDestroyed(): boolean
-  focus(): void
   moveTop(): void
   close(): void
   fitToCompositor(): Promise<void>

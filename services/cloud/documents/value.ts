@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util'
 import { isRecord, listOf, recordOf } from '../http/parse.ts'
 import { RequestError } from '../http/request-error.ts'
 
@@ -64,5 +63,3 @@ export function checkFieldName(name: string): string {
   if (!/^__.*__$/.test(name)) return name
   throw new RequestError('INVALID_ARGUMENT', `The field name ${name} is reserved`)
 }
-
-export const isEqual = (a: Value, b: Value): boolean => isDeepStrictEqual(a, b)

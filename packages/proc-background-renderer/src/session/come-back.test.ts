@@ -33,12 +33,12 @@ beforeEach(() => {
     desktop,
     power,
     shares,
-    mainMenu: { settings: mainMenu },
+    mainMenu: { page: mainMenu },
     sessionWindows: {
       expectReturnTo: () => (wait = new Scope()),
       tryToReturn,
       leaveActiveSession: async () => wait.end(),
-      untilReplaced: async () => {},
+      untilClosed: async () => {},
     },
   })
 })

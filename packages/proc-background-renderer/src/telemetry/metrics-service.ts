@@ -74,6 +74,7 @@ export class MetricsService {
     }
   }
 
+  /** Sends the machine's state as a metrics event, not to the log. */
   async logInitialMachineState(): Promise<void> {
     const state = await this.#deps.machine.getInitialMachineState().catch(logAs('Unable to query the machine state'))
     if (state) await this.addEvent(MetricsEventTypes.SESSION_USER_INITIAL_MACHINE_STATE_EVENT, state)
@@ -83,6 +84,7 @@ export class MetricsService {
     scope.after(cpuIntervalMs, () => void this.#logCpu().then(() => this.#scheduleCpuSample(scope)))
   }
 
+  /** Sends a CPU sample as a metrics event, not to the log. */
   async #logCpu(): Promise<void> {
     const { native, machine } = this.#deps
     const cpuThrottling = await native.getCpuThrottlingStats().catch(logAs('Unable to query Cpu Throttling metrics'))

@@ -26,6 +26,5 @@ export const windows = fakeService()
 export const ownWindow = fakeService()
 export const logger = Object.assign(rootLogger.namespace('test'), { info: vi.fn(), warn: vi.fn() })
 
-export const messageOf = (error: Error) => error.message
 export const tellAnalytics = noop
 export const showErrorBox = vi.fn()

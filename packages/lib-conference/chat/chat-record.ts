@@ -16,7 +16,7 @@ interface GroupMessage {
 }
 
 /** Converts a group message into the record that the chat expects. */
-export function routeChatMessage(
+export function chatRecordOf(
   { senderId, authorId, senderName, text, deliveryStamp, isGuest, messageId }: GroupMessage,
   localUser: Pick<RoutedChatRecord, 'currentUserId' | 'currentAuthorId'>,
 ): RoutedChatRecord {
