@@ -1,5 +1,5 @@
-import vue from '@vitejs/plugin-vue'
 import { globSync, readFileSync } from 'node:fs'
+import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
 import { enterNewHome } from './scripts/enter-new-home.ts'
 

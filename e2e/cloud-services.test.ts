@@ -7,8 +7,8 @@ import { findFreePort } from '@orvelle/services-common/find-free-port.ts'
 import { startVirtualDisplay } from '@orvelle/shell/virtual-display.ts'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { Application, findProcesses, removeWithProcesses } from './application.ts'
-import { Person } from './fixtures/services/person.ts'
 import { inputOn } from './fixtures/input.ts'
+import { Person } from './fixtures/services/person.ts'
 import { expectErrors } from './logged-errors.ts'
 
 let display: string

@@ -2,11 +2,11 @@ import { createSocket } from 'node:dgram'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { RecordedMember } from '@orvelle/conference/testing/recorded-member.ts'
 import { startServerProcess } from '@orvelle/conference/testing/server-process.ts'
+import { figure, type Figure } from '@orvelle/shell/bench/figure.ts'
 import { sumBy } from 'es-toolkit'
 import { joinWith, openConferenceBrowser } from '../fixtures/conference/conference-browser.ts'
 import type { LibraryMember } from '../fixtures/conference/library-member.ts'
 import { recordVideo } from '../fixtures/conference/record-video.ts'
-import { figure, type Figure } from '@orvelle/shell/bench/figure.ts'
 import { usedSeconds } from './used-seconds.ts'
 
 declare const member: LibraryMember

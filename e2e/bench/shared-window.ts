@@ -1,9 +1,9 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { figure, type Figure } from '@orvelle/shell/bench/figure.ts'
 import { BareVideo } from '@orvelle/webrtc/bench/bare-video.ts'
 import { carryDirectly } from '../fixtures/capture/carry-directly.ts'
 import { SharedPage } from '../fixtures/capture/shared-page.ts'
-import { figure, type Figure } from '@orvelle/shell/bench/figure.ts'
 
 const warmUpMs = 4000
 const measuredMs = 5000

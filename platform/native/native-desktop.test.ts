@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startVirtualDisplay, type VirtualDisplay } from '@orvelle/shell/virtual-display.ts'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { NativeDesktop } from './native-desktop.ts'
 
 let screen: VirtualDisplay

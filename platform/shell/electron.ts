@@ -1,8 +1,8 @@
 import type * as Electron from 'electron'
 import type { app } from './app/app.ts'
+import type { BrowserWindow } from './browser-window.ts'
 import type { WebContents } from './contents/web-contents.ts'
 import type { screen } from './screen/screen.ts'
-import type { BrowserWindow } from './browser-window.ts'
 
 export { app } from './app/app.ts'
 export { session } from './contents/session.ts'

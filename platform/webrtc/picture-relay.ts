@@ -1,6 +1,6 @@
 import { UnhurriedSender } from '@orvelle/lib-base/unhurried-sender.ts'
-import { scrollSupport } from '@orvelle/native/pictures/exact-picture.ts'
 import { logNative } from '@orvelle/native/native-log.ts'
+import { scrollSupport } from '@orvelle/native/pictures/exact-picture.ts'
 import { WebSocket } from 'ws'
 
 const reconnectMs = 5000

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
-import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { Track } from '@orvelle/lib-conference/library/conference-library.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { PairWindowVideos } from './pair-window-videos.ts'
 

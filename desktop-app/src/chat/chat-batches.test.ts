@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
+import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import type { WebContents } from '@orvelle/shell/electron.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { ChatBatches } from './chat-batches.ts'
 
 const record = (messageId: string) => ({ messageId }) as RoutedChatRecord

@@ -1,6 +1,6 @@
-import type { WebContents } from '@orvelle/shell/electron.ts'
 import type { RoutedChatRecord } from '@orvelle/lib-ipc/contracts/types/chat.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { WebContents } from '@orvelle/shell/electron.ts'
 
 const logger = rootLogger.namespace('window-controller')
 const batchDelayMs = 1000

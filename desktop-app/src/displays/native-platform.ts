@@ -1,9 +1,9 @@
-import type { Display } from 'electron'
 import { runGuarded } from '@orvelle/lib-base/run-guarded.ts'
 import type { OrvelleNative } from '@orvelle/lib-ipc/contracts/orvelle-native.ts'
 import type { CpuThrottlingStats } from '@orvelle/lib-ipc/contracts/types/machine.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import type { NativeDesktop, ScaleListener, ScaleMonitor } from '@orvelle/native/native-desktop.ts'
+import type { Display } from 'electron'
 
 const noBounds = { x: 0, y: 0, width: 0, height: 0 }
 

@@ -1,4 +1,3 @@
-import type { Display, Point } from 'electron'
 import { DelegatingEventEmitter, type EventsOf } from '@orvelle/lib-base/emitter.ts'
 import type { ScreenService as Contract } from '@orvelle/lib-ipc/contracts/screen-service.ts'
 import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
@@ -9,6 +8,7 @@ import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { isCastControllable, missingCastPackages } from '@orvelle/native/screen-cast/missing-packages.ts'
 import type { Screen } from '@orvelle/shell/electron.ts'
 import { isInWaylandSession } from '@orvelle/shell/x11/wayland-session.ts'
+import type { Display, Point } from 'electron'
 import { compareDisplays, classifyDisplayChange } from './display-change.ts'
 
 const logger = rootLogger.namespace('screen-service')

@@ -1,4 +1,3 @@
-import { mapValues } from 'es-toolkit/object/mapValues'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import {
   type SharingTabEvents,
@@ -11,6 +10,7 @@ import { serveWindow } from '@orvelle/lib-ipc/rpc/serve-window.ts'
 import { type PointerUsers, WindowHandles } from '@orvelle/native/handles/window-handles.ts'
 import { NativeImage } from '@orvelle/shell/images/native-image.ts'
 import { expectAnswer } from '@orvelle/shell/windows/user-elsewhere.ts'
+import { mapValues } from 'es-toolkit/object/mapValues'
 import type { WindowHandle } from '../windows/window-handle.ts'
 
 /** Lets this page, and no other, put handles on the windows of the desktop. */

@@ -1,4 +1,3 @@
-import { throttle } from 'es-toolkit/function/throttle'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { WindowSubrole } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { type NativeWindowData, windowListChannels } from '@orvelle/lib-ipc/contracts/window-list.ts'
@@ -11,6 +10,7 @@ import { areaWithDialogs } from '@orvelle/native/windows/dialogs.ts'
 import { WindowList } from '@orvelle/native/windows/window-list.ts'
 import { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import { throttle } from 'es-toolkit/function/throttle'
 import type { WindowStep } from '../windows/kinds/window-steps.ts'
 
 const logger = rootLogger.namespace('window-data')

@@ -1,5 +1,5 @@
-import type { MenuItemConstructorOptions } from 'electron'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { MenuItemConstructorOptions } from 'electron'
 
 const logger = rootLogger.namespace('menu')
 

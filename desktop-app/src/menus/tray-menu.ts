@@ -6,8 +6,8 @@ import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { platform } from '@orvelle/lib-ipc/process/platform.ts'
 import { displayItems } from './display-items.ts'
-import type { MenuFacts } from './menu-facts.ts'
 import { leaveSession } from './leave-session.ts'
+import type { MenuFacts } from './menu-facts.ts'
 import { menuItem, type MenuTemplate, separator } from './menu-item.ts'
 
 const quitItem = { label: 'Quit Orvelle', role: 'quit' } as const

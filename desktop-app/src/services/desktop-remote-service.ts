@@ -1,13 +1,13 @@
-import type { MessageBoxOptions, OpenDialogOptions, SourcesOptions } from 'electron'
 import type {
   DesktopRemoteService as Contract,
   SnapshotOptions,
 } from '@orvelle/lib-ipc/contracts/desktop-remote-service.ts'
 import type { DesktopCaptureSource, DisplaySnapshot } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import { type BuildEnvironment, buildEnvironment } from '@orvelle/lib-ipc/process/build-environment.ts'
-import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import type { Hosted } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
+import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { BrowserWindow, desktopCapturer, dialog, nativeTheme } from '@orvelle/shell/electron.ts'
+import type { MessageBoxOptions, OpenDialogOptions, SourcesOptions } from 'electron'
 import { probeNetwork } from './probe-network.ts'
 
 /** Native dialogs, and facts that only the main process has. */

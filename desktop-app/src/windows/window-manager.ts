@@ -1,7 +1,7 @@
-import type { BrowserWindowConstructorOptions } from 'electron'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { windowClosedChannel } from '@orvelle/lib-ipc/rpc/wire.ts'
 import { BrowserWindow, MessageChannelMain, type MessagePortMain } from '@orvelle/shell/electron.ts'
+import type { BrowserWindowConstructorOptions } from 'electron'
 import type { CloseResult } from './window-closed-error.ts'
 import { WindowHandle } from './window-handle.ts'
 import type { WindowSwitches } from './window-switches.ts'

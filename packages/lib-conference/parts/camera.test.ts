@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { FakeLibrary, type FakeTrack } from '../testing/fake-library.ts'
-import { joinedRoom } from '../testing/joined-room.ts'
 import type { PartsRoom } from '../joined-conference.ts'
 import type { TrackEffect } from '../library/conference-library.ts'
+import { FakeLibrary, type FakeTrack } from '../testing/fake-library.ts'
+import { joinedRoom } from '../testing/joined-room.ts'
 import { Camera } from './camera.ts'
 
 let library: FakeLibrary

@@ -1,5 +1,5 @@
-import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'
 import { selectDevice } from '@orvelle/lib-ipc/preferences/select-device.ts'
 import { listDevices } from '../devices/follow-devices.ts'

@@ -1,7 +1,7 @@
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+import { numericColorForId } from '@orvelle/lib-design/user-colors.ts'
 import type { OrvelleDisplay, SharedDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { WindowShareRequest } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
-import { numericColorForId } from '@orvelle/lib-design/user-colors.ts'
 import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
 import type { ConferenceLibrary, LibraryConference, LocalTrack } from '../library/conference-library.ts'
 import {

@@ -1,6 +1,7 @@
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { BackendRole, CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { Logger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
 import type { Participant } from '../library/conference-library.ts'
 import { listen } from '../library/listen.ts'
 import {
@@ -9,7 +10,6 @@ import {
   presenceProperty,
   waitForParticipantPresence,
 } from '../presence.ts'
-import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
 
 type Session = Pick<SessionApi, 'addParticipantToCall' | 'removeParticipantFromCall' | 'hasParticipant'>
 

@@ -3,8 +3,8 @@ import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { MemberLimit } from '@orvelle/lib-ipc/peer/member-limit.ts'
 import { parsePeerEnvelope, type PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
 import { fitsBridgeChannel } from '../chat/message-limits.ts'
-import { listen } from '../library/listen.ts'
 import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
+import { listen } from '../library/listen.ts'
 
 const earlyMessageLimit = 100
 

@@ -1,6 +1,6 @@
-import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
 import { TimeoutError, withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { getPreferredDevices } from '@orvelle/lib-ipc/preferences/preferred-devices.ts'

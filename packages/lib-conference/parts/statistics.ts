@@ -1,5 +1,5 @@
-import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { SessionApi } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import type { BackendRole, ConferenceKind } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'

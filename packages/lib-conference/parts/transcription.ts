@@ -1,5 +1,5 @@
-import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import { withTimeout } from '@orvelle/lib-base/with-timeout.ts'
 import type { JoinedConference, PartsRoom } from '../joined-conference.ts'
 import type { LibraryConference } from '../library/conference-library.ts'
 import { listen } from '../library/listen.ts'

@@ -1,7 +1,7 @@
 import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { SharingAction } from './types/sharing.ts'
 import type { UserProfile } from './types/accounts.ts'
+import type { SharingAction } from './types/sharing.ts'
 
 export const analytics = service('analytics', {
   /** Links the user's id and e-mail address. */

@@ -1,13 +1,13 @@
 import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
+import type { UserProfile } from './types/accounts.ts'
+import type { ScreenBoundsRecord } from './types/displays.ts'
+import type { PermissionInstruction } from './types/onboarding.ts'
 import type { LocalAppSettings, UserSettingsTab } from './types/preferences.ts'
 import type { OrvelleJoinRequest, OrvelleRecord } from './types/rooms.ts'
-import type { PermissionInstruction } from './types/onboarding.ts'
-import type { PopoverBoundsInfo } from './types/windows.ts'
-import type { RemoteControlHint } from './types/surfaces.ts'
-import type { ScreenBoundsRecord } from './types/displays.ts'
 import type { TranscriptionStartedBy } from './types/session.ts'
-import type { UserProfile } from './types/accounts.ts'
+import type { RemoteControlHint } from './types/surfaces.ts'
+import type { PopoverBoundsInfo } from './types/windows.ts'
 
 /** Decides which windows exist, where they are and which of them is shown. */
 export const frontendController = service('frontend-controller', {

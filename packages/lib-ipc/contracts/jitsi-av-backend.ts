@@ -1,7 +1,7 @@
+import type { PeerMessage } from '../peer/peer-message.ts'
 import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
 import type { ConferenceKind, ConferenceOpenParams } from './types/conference.ts'
-import type { PeerMessage } from '../peer/peer-message.ts'
 import type { SessionUser } from './types/session.ts'
 
 /** The audio/video conference, which also carries most messages between members. */

@@ -1,8 +1,8 @@
+import type { PeerMessageEnvelope } from '../peer/peer-message.ts'
 import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { PeerMessageEnvelope } from '../peer/peer-message.ts'
-import type { PingResult } from './types/session.ts'
 import type { RoutedChatRecord } from './types/chat.ts'
+import type { PingResult } from './types/session.ts'
 
 /** The background process's own service, where the conferences deliver what they receive. */
 export const main = service('main', {

@@ -1,7 +1,7 @@
 import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { OrvelleRecord, RoomPlaceholder } from './types/rooms.ts'
 import type { UserProfile } from './types/accounts.ts'
+import type { OrvelleRecord, RoomPlaceholder } from './types/rooms.ts'
 
 /** The user's rooms, most recently used first. */
 export const orvelleCollection = service('orvelle-collection', {

@@ -1,15 +1,15 @@
 import { type Api, call, events, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { BackendRole, CallParticipant } from './types/conference.ts'
+import type { UserProfile } from './types/accounts.ts'
 import type { CallQualityDescriptor } from './types/call-quality.ts'
 import type { ChatMessage } from './types/chat.ts'
+import type { BackendRole, CallParticipant } from './types/conference.ts'
 import type { DisplayChangeRequest } from './types/displays.ts'
 import type { LocalAppSettings } from './types/preferences.ts'
 import type { OrvelleRecord, SessionStartedBy } from './types/rooms.ts'
-import type { RemoteWindowInfo } from './types/surfaces.ts'
 import type { SessionConnectionState, SessionInProgress, SessionUser } from './types/session.ts'
 import type { SharedWindowEntry, SharingSpec } from './types/sharing.ts'
-import type { UserProfile } from './types/accounts.ts'
+import type { RemoteWindowInfo } from './types/surfaces.ts'
 
 type SessionEvents = {
   'local-shared-windows-changed': [sharedWindows: ReadonlyMap<number, SharedWindowEntry>]

@@ -1,11 +1,11 @@
 import { type Api, call, service } from '../rpc/service-descriptor.ts'
 import { windowHosted } from '../rpc/window-hosted.ts'
-import type { AppUpdate } from './types/machine.ts'
-import type { CreateOrvelleOptions, OrvelleJoinRequest, OrvelleRecord } from './types/rooms.ts'
-import type { InviteLink } from './types/invitations.ts'
-import type { LocalAppSettings, UserSettingsTab } from './types/preferences.ts'
-import type { OnboardingAction, OnboardingDecision, SheetName } from './types/onboarding.ts'
 import type { UserProfile } from './types/accounts.ts'
+import type { InviteLink } from './types/invitations.ts'
+import type { AppUpdate } from './types/machine.ts'
+import type { OnboardingAction, OnboardingDecision, SheetName } from './types/onboarding.ts'
+import type { LocalAppSettings, UserSettingsTab } from './types/preferences.ts'
+import type { CreateOrvelleOptions, OrvelleJoinRequest, OrvelleRecord } from './types/rooms.ts'
 
 type Switch = {
   [Name in keyof LocalAppSettings]-?: LocalAppSettings[Name] extends boolean ? Name : never

@@ -1,6 +1,6 @@
-import { errorTrackingKey, LogLevel, type LogContext, type LogProcessor } from './log-record.ts'
 import { logPipeline } from './log-pipeline.ts'
 import { LogContextProvider, RepeatFilter } from './log-processors.ts'
+import { errorTrackingKey, LogLevel, type LogContext, type LogProcessor } from './log-record.ts'
 
 /** A promise, or a function that is called at once and may throw or reject. */
 type Work<Result> = Promise<Result> | (() => Result | Promise<Result>)

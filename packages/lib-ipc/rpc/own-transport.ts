@@ -1,6 +1,6 @@
-import { shellIpc } from '../process/shell-ipc.ts'
 import { pageChannel } from '../process/page-channel.ts'
 import { getProcessIdentity } from '../process/process-identity.ts'
+import { shellIpc } from '../process/shell-ipc.ts'
 import { PageTransport } from './page-transport.ts'
 import { RenderTransport } from './render-transport.ts'
 import type { Transport } from './transport.ts'

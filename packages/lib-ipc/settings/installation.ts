@@ -1,6 +1,6 @@
 import type { OsInfo } from '../contracts/types/machine.ts'
-import type { MainChannel } from '../process/shell-ipc.ts'
 import { pageChannel } from '../process/page-channel.ts'
+import type { MainChannel } from '../process/shell-ipc.ts'
 import type { InstallationSettings } from './installation-settings.ts'
 
 /** Facts about this installation that every process needs and only the main process can determine. */

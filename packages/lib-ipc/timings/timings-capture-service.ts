@@ -1,5 +1,5 @@
-import { handleWindowRequest } from '../rpc/handle-window-request.ts'
 import { livingPage, type ShellIpc, shellIpc } from '../process/shell-ipc.ts'
+import { handleWindowRequest } from '../rpc/handle-window-request.ts'
 import { type TimingsFlag, timingsChannel, timingsFlagChannel } from '../rpc/request-durations.ts'
 import {
   type EventLoopDelayRecord,

@@ -1,5 +1,5 @@
-import type { Point, Rectangle } from 'electron'
 import { overlapOf } from '@orvelle/shell/screen/overlap-of.ts'
+import type { Point, Rectangle } from 'electron'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 
 /** Enough for the usual radius of up to 16 pixels. */

@@ -1,6 +1,6 @@
+import { overlapOf } from '@orvelle/shell/screen/overlap-of.ts'
 import type { Rectangle } from 'electron'
 import { isEqual } from 'es-toolkit/predicate/isEqual'
-import { overlapOf } from '@orvelle/shell/screen/overlap-of.ts'
 import type { PictureDisplay } from '../pictures/picture-display.ts'
 import { isKWin } from '../windows/is-kwin.ts'
 import { isDecoration } from '../windows/own-decorations.ts'

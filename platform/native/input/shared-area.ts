@@ -1,5 +1,5 @@
-import type { Rectangle } from 'electron'
 import { overlapOf } from '@orvelle/shell/screen/overlap-of.ts'
+import type { Rectangle } from 'electron'
 
 /** A part of the screen that is shared with whatever is seen there. */
 export interface SharedArea {

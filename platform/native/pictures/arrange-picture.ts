@@ -1,8 +1,8 @@
 import type { Size } from 'electron'
 import { sumBy } from 'es-toolkit/math/sumBy'
-import type { Place } from './place.ts'
 import { blockSize } from './extend-edges.ts'
 import { cellsPerRow } from './place-rows.ts'
+import type { Place } from './place.ts'
 
 export interface Arrangement extends Size {
   /** 1 unless the windows are too large for one picture. */

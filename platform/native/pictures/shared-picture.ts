@@ -1,5 +1,5 @@
-import type { Size } from 'electron'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
+import type { Size } from 'electron'
 import { allRows, type Rows } from './exact-picture.ts'
 import { type PictureDisplay, settled } from './picture-display.ts'
 

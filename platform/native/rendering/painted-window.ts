@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { Rectangle, Size } from 'electron'
 import { Scope } from '@orvelle/lib-base/scope.ts'
 import { ask } from '@orvelle/shell/x11/x-display.ts'
+import type { Rectangle, Size } from 'electron'
 import { readPixels } from '../pictures/convert-colours.ts'
 import { allRows, copyPixels, noRows, type Rows } from '../pictures/exact-picture.ts'
 import { settled, type PictureDisplay } from '../pictures/picture-display.ts'

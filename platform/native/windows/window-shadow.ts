@@ -1,5 +1,5 @@
-import type { Rectangle } from 'electron'
 import type { XDisplay } from '@orvelle/shell/x11/x-display.ts'
+import type { Rectangle } from 'electron'
 
 type Margins = Record<'left' | 'right' | 'top' | 'bottom', number>
 

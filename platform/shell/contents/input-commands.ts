@@ -1,5 +1,5 @@
-import type { KeyboardInputEvent, MouseInputEvent, MouseWheelInputEvent } from 'electron'
 import type { Protocol } from 'devtools-protocol'
+import type { KeyboardInputEvent, MouseInputEvent, MouseWheelInputEvent } from 'electron'
 
 type MouseCommand = Protocol.Input.DispatchMouseEventRequest
 type KeyCommand = Protocol.Input.DispatchKeyEventRequest

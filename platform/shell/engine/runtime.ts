@@ -1,7 +1,7 @@
 import { PageServer } from '../messages/page-server.ts'
 import type { XDisplay } from '../x11/x-display.ts'
-import { Engine } from './engine.ts'
 import { EngineError } from './engine-error.ts'
+import { Engine } from './engine.ts'
 import { findChromium } from './find-chromium.mjs'
 import { makeWritableFolder, profileFolder, takeOver } from './profile-folder.ts'
 

@@ -4,8 +4,8 @@ import { showAboutPanel } from '../sheets/about-panel.ts'
 import type { MenuLine } from '../sheets/sheet-content.ts'
 import { focusedWindow } from '../windows/focus.ts'
 import { acceleratorLabel } from './accelerator.ts'
-import type { Menu } from './menu.ts'
 import { isEditCommand, menuRoles } from './menu-roles.ts'
+import type { Menu } from './menu.ts'
 
 let lastCommandId = 0
 

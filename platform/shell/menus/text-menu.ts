@@ -2,8 +2,8 @@ import type { MenuItemConstructorOptions } from 'electron'
 import type { WebContents } from '../contents/web-contents.ts'
 import type { TextMenuOffer } from '../page/offer-text-menu.ts'
 import { clipboard } from '../system/clipboard.ts'
-import { Menu } from './menu.ts'
 import { menuRoles } from './menu-roles.ts'
+import { Menu } from './menu.ts'
 
 const separator: MenuItemConstructorOptions = { type: 'separator' }
 

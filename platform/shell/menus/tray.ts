@@ -1,11 +1,11 @@
 import { EventEmitter } from 'node:events'
 import { nativeImage } from '../images/native-image.ts'
-import type { Menu } from './menu.ts'
 import { prepareToAsk } from '../sheets/ask-user.ts'
-import { expectAnswer } from '../windows/user-elsewhere.ts'
-import { whenQuiet } from '../windows/when-quiet.ts'
 import { trayArea } from '../tray/tray-area.ts'
 import type { IconPress } from '../tray/tray-icon.ts'
+import { expectAnswer } from '../windows/user-elsewhere.ts'
+import { whenQuiet } from '../windows/when-quiet.ts'
+import type { Menu } from './menu.ts'
 
 const leftButton = 1
 const rightButton = 3

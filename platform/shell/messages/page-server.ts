@@ -3,8 +3,8 @@ import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { createServer } from '@orvelle/lib-base/node-http.ts'
 import { WebSocketServer, type WebSocket } from 'ws'
-import { answerFromPages, pagesOrigin } from './pages.ts'
 import { answerFromShell } from './answer-from-shell.ts'
+import { answerFromPages, pagesOrigin } from './pages.ts'
 
 /** The handler of one page's connection. The server finds it by the page's secret. */
 export interface PageConnection {

@@ -1,6 +1,6 @@
-import type { SendSync } from './send-sync.ts'
 import type { Codec } from '../messages/create-codec.ts'
 import type { createLink } from '../messages/create-link.ts'
+import type { SendSync } from './send-sync.ts'
 
 type Listener = (event: object, ...args: never[]) => void
 

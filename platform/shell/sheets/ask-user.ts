@@ -2,8 +2,8 @@ import { app } from '../app/app.ts'
 import type { AppWindow } from '../windows/all-windows.ts'
 import { expectAnswer } from '../windows/user-elsewhere.ts'
 import { openSheets } from './open-sheets.ts'
-import { Sheet } from './sheet.ts'
 import type { SheetAnswers, SheetContent } from './sheet-content.ts'
+import { Sheet } from './sheet.ts'
 
 /** A hidden window kept ready for the next menu or box, because opening one takes noticeably long. */
 let spare: Promise<Sheet> | undefined

@@ -1,5 +1,5 @@
-import type { Rectangle } from 'electron'
 import { hasRatio } from '@orvelle/lib-base/fit-inside.ts'
+import type { Rectangle } from 'electron'
 import type { WindowSettings } from './window-settings.ts'
 
 const userPlacedIt = 1 | 2

@@ -1,6 +1,6 @@
+import type { Accounts } from '../accounts/accounts.ts'
 import { type JsonRecord, listOf } from '../http/parse.ts'
 import { refusal } from '../http/request-error.ts'
-import type { Accounts } from '../accounts/accounts.ts'
 import type { Client, Limits } from '../limits/limits.ts'
 import type { Access } from '../rules/access.ts'
 import type { Documents } from './documents.ts'

@@ -10,8 +10,8 @@ import { sendPage } from '../pages/page.ts'
 import type { Store } from '../store/store.ts'
 import { faultText } from './fault-text.ts'
 import { loginPages } from './login-pages.ts'
-import { RepeatedForms } from './repeated-forms.ts'
 import { createForm, type FormState, resetSent, signInForm, verificationWait, welcome } from './login-views.ts'
+import { RepeatedForms } from './repeated-forms.ts'
 
 const loginLifetimeMs = 5 * 60_000
 const verificationWaitMs = 60 * 60_000

@@ -6,8 +6,8 @@ import { Feed } from './feed.ts'
 import type { MediaLink } from './media-link.ts'
 import { MediaStream } from './media-stream.ts'
 import { ContinuousNumbers } from './packet-numbers.ts'
-import { Reception } from './reception.ts'
 import { noConstraints } from './receiver-constraints.ts'
+import { Reception } from './reception.ts'
 
 const earlyTextLimit = 1_000_000
 

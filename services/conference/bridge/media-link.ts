@@ -1,5 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { isIPv4 } from 'node:net'
+import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
+import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import {
   type Address,
   IceCandidate,
@@ -18,8 +20,6 @@ import {
   isRtcp,
   parseMessage,
 } from 'werift'
-import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
-import { TokenBucket } from '@orvelle/lib-base/token-bucket.ts'
 import { voiceFormat } from '../focus/offer.ts'
 import { freePortsIn } from './free-ports.ts'
 import { protocolOf } from './media-socket.ts'

@@ -1,5 +1,5 @@
-import { type ReportBlock, arrivalTimes, receiverReport } from './rtcp.ts'
 import { extendNumber } from './packet-numbers.ts'
+import { type ReportBlock, arrivalTimes, receiverReport } from './rtcp.ts'
 
 /** A larger jump within one report means that the member has restarted its numbering. */
 const transportWindow = 2000

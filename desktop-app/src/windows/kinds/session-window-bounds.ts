@@ -1,5 +1,5 @@
-import type { Rectangle } from 'electron'
 import { baseFocusModeSize } from '@orvelle/lib-ipc/helpers/app-constants.ts'
+import type { Rectangle } from 'electron'
 
 /** In focus mode the session window shrinks to a strip; it should not reopen as one. */
 export function isWorthRemembering(window: Rectangle, zoom: number): boolean {

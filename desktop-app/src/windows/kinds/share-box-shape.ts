@@ -1,5 +1,5 @@
-import type { Rectangle, Size } from 'electron'
 import { shareBoxFrame } from '@orvelle/native/windows/own-decorations.ts'
+import type { Rectangle, Size } from 'electron'
 
 /** The parts of the share box that are drawn and take clicks; its inside is a hole that shows the desktop. */
 export function shareBoxShape({ width, height }: Size, scale: number): Rectangle[] {

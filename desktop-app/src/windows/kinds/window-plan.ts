@@ -1,5 +1,5 @@
-import type { BrowserWindowConstructorOptions } from 'electron'
 import type { WindowCreationOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
+import type { BrowserWindowConstructorOptions } from 'electron'
 import type { WindowStep } from './window-steps.ts'
 
 /** Describes one kind of window: its page, its settings and the steps before and after the load. */

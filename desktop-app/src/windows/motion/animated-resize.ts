@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import type { Size } from 'electron'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { screen, type BrowserWindow } from '@orvelle/shell/electron.ts'
+import type { Size } from 'electron'
 import { interpolateSize } from './interpolate-size.ts'
 import { centreOf, withSize } from './window-geometry.ts'
 

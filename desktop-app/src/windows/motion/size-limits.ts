@@ -1,5 +1,5 @@
-import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 
 const logger = rootLogger.namespace('browser-window-orvelle')
 

@@ -1,6 +1,6 @@
-import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { ZoomTrackingOptions } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import { parseMediaSourceId } from '@orvelle/lib-ipc/helpers/parse-media-source-id.ts'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import { rescaledWindow } from './rescaled-window.ts'
 
 export interface DisplayScales {

@@ -1,8 +1,8 @@
 import denoiserAddress from '@jitsi/rnnoise-wasm/dist/rnnoise.wasm?url'
 import { tolvaneClient } from '@orvelle/lib-ipc/contracts/tolvane.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import type { NoiseSuppression } from '../media-effects.ts'
 import type { LocalTrack } from '../../library/conference-library.ts'
+import type { NoiseSuppression } from '../media-effects.ts'
 import workerAddress from './noise-suppression-worker.ts?worker&url'
 
 const logger = rootLogger.namespace('noise-suppression')

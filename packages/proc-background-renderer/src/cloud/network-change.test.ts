@@ -1,5 +1,5 @@
-import type { Ends } from '@orvelle/lib-ipc/contracts/app-service.ts'
 import { Scope } from '@orvelle/lib-base/scope.ts'
+import type { Ends } from '@orvelle/lib-ipc/contracts/app-service.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { untilNetworkChange } from './network-change.ts'
 

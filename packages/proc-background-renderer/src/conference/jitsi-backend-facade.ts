@@ -6,8 +6,8 @@ import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.t
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { HostGoneError } from '@orvelle/lib-ipc/rpc/ipc-proxy-error.ts'
 import { AbortReason } from '@orvelle/lib-ipc/tracing/abort-reason.ts'
-import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 import { TraceStep } from '@orvelle/lib-ipc/tracing/trace-step.ts'
+import { ConnectionTrace } from '@orvelle/lib-ipc/tracing/trace.ts'
 
 const logger = rootLogger.namespace('jitsi-backend-facade')
 

@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
+import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
+import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import type { WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import type { UserPointerEvents } from '@orvelle/lib-ipc/contracts/user-pointer.ts'
-import { Scope } from '@orvelle/lib-base/scope.ts'
 import type { PeerMessage } from '@orvelle/lib-ipc/peer/peer-message.ts'
-import { DelegatingEventEmitter } from '@orvelle/lib-base/emitter.ts'
 import { nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import type { CursorMessage } from '@orvelle/lib-surfaces/remote-cursors.ts'
 import { makeWindow } from '@orvelle/lib-surfaces/testing/make-window.ts'

@@ -1,5 +1,5 @@
-import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { OrvelleDisplay, ScreenBoundsRecord } from '@orvelle/lib-ipc/contracts/types/displays.ts'
+import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { overlapFraction, rectContainsRect } from '@orvelle/lib-surfaces/rectangles.ts'

@@ -1,6 +1,7 @@
 import type { ScreenBounds } from '../display/screen-bounds.ts'
 import { DialogRequests } from './dialog-requests.ts'
 import { Dialogs } from './dialogs.ts'
+import { DisplayFollowing } from './display-following.ts'
 import { HintWindow } from './hint-window.ts'
 import { MainMenuWindow } from './main-menu-window.ts'
 import { OverlayWindows } from './overlay-windows.ts'
@@ -9,7 +10,6 @@ import { type SessionLink, SessionWindows } from './session-windows.ts'
 import { ShareBoxes } from './share-boxes.ts'
 import { SharingNotificationController } from './sharing-notification-controller.ts'
 import { TutorialWindows } from './tutorial-windows.ts'
-import { DisplayFollowing } from './display-following.ts'
 
 /** Creates the modules that decide which windows exist, where they stand and which of them is shown. */
 export function createFrontend(screenBounds: ScreenBounds, session: SessionLink, isSignedIn: () => boolean) {

@@ -1,5 +1,5 @@
-import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 import type { Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import type { DialogKind } from '@orvelle/lib-ipc/contracts/types/windows.ts'
 
 /** Each dialog's size before zoom. */
 export const dialogSizes: Record<DialogKind, Size> = {

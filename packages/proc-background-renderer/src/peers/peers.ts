@@ -1,7 +1,7 @@
+import type { Scope } from '@orvelle/lib-base/scope.ts'
 import type { JitsiFacade } from '@orvelle/lib-ipc/contracts/jitsi-facade.ts'
 import type { CallParticipant } from '@orvelle/lib-ipc/contracts/types/conference.ts'
 import type { PingResult, SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
-import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { type FeatureHandlers, PeerChannel } from './peer-channel.ts'
 import type { Peer } from './peer.ts'

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
-import { display } from '../testing/fake-desktop.ts'
 import type { DisplayChangeRequest } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { SessionConnectionState } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { expect, test } from 'vitest'
+import { display } from '../testing/fake-desktop.ts'
 import { DisplayChanger } from './change-display.ts'
 
 const [current, other] = [display(1, 0), display(2, 1280)]

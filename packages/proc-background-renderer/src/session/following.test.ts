@@ -4,8 +4,8 @@ import { FeatureFlagsService } from '@orvelle/lib-ipc/preferences/feature-flags-
 import { expect, test, vi } from 'vitest'
 import { participant } from '../testing/people.ts'
 import { Following } from './following.ts'
-import type { Session } from './session.ts'
 import { remoteUserOf } from './session-users.ts'
+import type { Session } from './session.ts'
 
 const shown = new Map<string, EventTarget>()
 

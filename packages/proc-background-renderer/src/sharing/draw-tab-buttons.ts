@@ -1,6 +1,6 @@
-import type { ButtonPicture, SharingTabLooks, SharingTabRequest } from '@orvelle/lib-ipc/contracts/sharing-tab.ts'
 import { drawings, type IconName } from '@orvelle/lib-components/icons/drawings.ts'
 import { colorForId, textColorForId } from '@orvelle/lib-design/user-colors.ts'
+import type { ButtonPicture, SharingTabLooks, SharingTabRequest } from '@orvelle/lib-ipc/contracts/sharing-tab.ts'
 import { mapValues } from 'es-toolkit'
 
 // In pixels at scale 1

@@ -1,4 +1,3 @@
-import { isEqual } from 'es-toolkit'
 import type { OrvelleDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts'
 import type { Bounds } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
@@ -10,6 +9,7 @@ import {
   type SurfaceMessage,
   SurfaceState,
 } from '@orvelle/lib-surfaces/surface-state.ts'
+import { isEqual } from 'es-toolkit'
 import { isCapturedWith } from './filter-windows.ts'
 import type { LocalShares } from './local-shares.ts'
 import { isPublishedWindow, isSeeThrough } from './window-exclusion.ts'

@@ -1,4 +1,3 @@
-import { isEqual, partition } from 'es-toolkit'
 import type { Emits } from '@orvelle/lib-base/emitter.ts'
 import type { Scope } from '@orvelle/lib-base/scope.ts'
 import { SerialTaskQueue } from '@orvelle/lib-base/serial-task-queue.ts'
@@ -8,8 +7,9 @@ import type { SharedDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts
 import type { WindowShareRequest } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { isTerminal } from './filter-windows.ts'
 import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.ts'
+import { isEqual, partition } from 'es-toolkit'
+import { isTerminal } from './filter-windows.ts'
 import type { LocalShares, LocalSharesEvents } from './local-shares.ts'
 
 const logger = rootLogger.namespace('streamer')

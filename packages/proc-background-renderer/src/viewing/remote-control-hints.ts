@@ -1,5 +1,5 @@
-import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { InputDelay } from '@orvelle/lib-ipc/contracts/input-delays.ts'
+import type { Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import { type RemoteControlHint, type WindowData, WindowMode } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { pointInRect, toRect } from '@orvelle/lib-surfaces/rectangles.ts'
 import { minBy } from 'es-toolkit'

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-import { createPinia } from 'pinia'
 import { range } from 'es-toolkit'
+import { createPinia } from 'pinia'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, shallowRef } from 'vue'
 import { useConversation } from '../stores/conversation.ts'

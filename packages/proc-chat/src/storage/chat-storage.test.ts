@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { MemoryFiles } from './memory-files.ts'
 import { message, today } from '../testing/samples.ts'
 import { ChatStorage } from './chat-storage.ts'
+import { MemoryFiles } from './memory-files.ts'
 
 const room = 'rooms/ab_c_Design_Review'
 const dayFile = (day: string, folder = room) => `${folder}/2026-${day}_ab_c_Design_Review.json`

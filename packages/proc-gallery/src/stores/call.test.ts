@@ -1,4 +1,8 @@
 // @vitest-environment jsdom
+import { NoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
+import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
+import { flushPromises } from '@vue/test-utils'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
   chatHub,
   desktop,
@@ -10,10 +14,6 @@ import {
   session,
   voice,
 } from '../testing/fakes.ts'
-import { NoSessionError } from '@orvelle/lib-ipc/helpers/join-error.ts'
-import { reportMessage } from '@orvelle/lib-ipc/logging/error-report-client.ts'
-import { flushPromises } from '@vue/test-utils'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useCall } from './call.ts'
 import { useMembers } from './members.ts'
 

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { frontend, ownWindow, windowCreation } from '../testing/fakes.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { expect, test } from 'vitest'
+import { frontend, ownWindow, windowCreation } from '../testing/fakes.ts'
 import { useChat } from './chat.ts'
 import { useRoom } from './room.ts'
 

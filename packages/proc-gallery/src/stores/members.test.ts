@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { localUser, mainMenu, makeUser, playSound, session, voice } from '../testing/fakes.ts'
 import type { SessionUser } from '@orvelle/lib-ipc/contracts/types/session.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { localUser, mainMenu, makeUser, playSound, session, voice } from '../testing/fakes.ts'
 import { useDevices } from './devices.ts'
 import { useMembers } from './members.ts'
 

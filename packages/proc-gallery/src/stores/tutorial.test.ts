@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
-import { frontend, mainMenu, makeUser, ticTacToe, windows } from '../testing/fakes.ts'
 import type { LocalAppSettings } from '@orvelle/lib-ipc/contracts/types/preferences.ts'
 import type { SurfaceType } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { enableAutoUnmount, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { frontend, mainMenu, makeUser, ticTacToe, windows } from '../testing/fakes.ts'
 import BotUser from '../tiles/BotUser.vue'
 import { useMembers } from './members.ts'
 import { useRoom } from './room.ts'

@@ -13,11 +13,11 @@ import type { ContextMenuEntry } from '@orvelle/lib-components/menu/context-menu
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { shallowRef } from 'vue'
 import { logger } from '../clients.ts'
-import { useWelcome } from '../stores/welcome.ts'
 import { useNavigation } from '../stores/navigation.ts'
 import { useRooms } from '../stores/rooms.ts'
 import { useSession } from '../stores/session.ts'
 import { useSubscriptions } from '../stores/subscriptions.ts'
+import { useWelcome } from '../stores/welcome.ts'
 
 interface Menu {
   location: { top: number; left: number }

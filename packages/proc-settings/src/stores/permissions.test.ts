@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
+import { openExternal } from '@orvelle/lib-components/window/open-external.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { openExternal } from '@orvelle/lib-components/window/open-external.ts'
 import { frontend, system } from '../clients.ts'
 import { usePermissions } from './permissions.ts'
 

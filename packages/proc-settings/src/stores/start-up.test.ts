@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { EventEmitter } from 'node:events'
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { auth, cloud, collection, desktop, frontend, ownWindow, sessionApi, showErrorBox, updater } from '../clients.ts'

@@ -1,6 +1,6 @@
 import { signInKey } from '@orvelle/lib-ipc/helpers/sign-in-key.ts'
-import { saveStorage } from '@orvelle/lib-ipc/preferences/save-storage.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import { saveStorage } from '@orvelle/lib-ipc/preferences/save-storage.ts'
 import { browserLocalPersistence } from 'firebase/auth'
 import { decrypt, encrypt } from './sign-in-encryption.ts'
 

@@ -1,5 +1,5 @@
-import type { Friendship } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
+import type { Friendship } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import { callAuthenticatedCloudFunction, type CloudFunction } from '../functions/cloud-functions.ts'
 import { errorTextOf } from '../functions/error-text-of.ts'
 

@@ -1,6 +1,6 @@
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { CallRecord } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { deviceId } from '@orvelle/lib-ipc/preferences/device-id.ts'
 import { doc, runTransaction, type Transaction, updateDoc } from 'firebase/firestore'

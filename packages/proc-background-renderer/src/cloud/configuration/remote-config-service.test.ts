@@ -1,5 +1,5 @@
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { RemoteConfigService } from './remote-config-service.ts'
 

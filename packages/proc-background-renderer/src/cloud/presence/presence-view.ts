@@ -1,5 +1,5 @@
-import type { UserPresenceRecord } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
+import type { UserPresenceRecord } from '@orvelle/lib-ipc/contracts/types/collaborators.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ListenerRegistry } from '@orvelle/lib-ipc/rpc/listener-registry.ts'
 import { onSnapshot, type Unsubscribe } from 'firebase/firestore'

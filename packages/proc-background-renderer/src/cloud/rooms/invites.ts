@@ -1,6 +1,6 @@
+import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import type { MailRecord } from '@orvelle/lib-ipc/contracts/types/invitations.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
-import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { chunk } from 'es-toolkit'
 import { doc, getDoc, onSnapshot, type Unsubscribe, writeBatch } from 'firebase/firestore'

@@ -1,5 +1,5 @@
-import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
+import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { arrayRemove, arrayUnion, getDocs, query, Timestamp, updateDoc, where } from 'firebase/firestore'
 import { callAuthenticatedCloudFunction } from '../functions/cloud-functions.ts'
