@@ -355,6 +355,19 @@ test('a window that gives up the focus passes it on', async () => {
   await expect.poll(() => below.isFocused()).toBe(true)
 })
 
+test('a page gets the keys of its window, also when the window manager is too busy to tell who has them', async () => {
+  const window = new BrowserWindow({ ...bounds, frame: false, show: false })
+  window.showInactive()
+  await expect.poll(() => attributes(window)).toMatchObject({ mapState: viewable })
+  process.kill(windowManager, 'SIGSTOP')
+  onTestFinished(() => void process.kill(windowManager, 'SIGCONT'))
+  x.client.SetInputFocus(desktopId(window), 0, 0)
+  await window.loadFile('field.html')
+  await window.webContents.executeJavaScript(`document.querySelector('input, textarea').focus()`)
+  await hands.press('a')
+  await expect.poll(() => window.webContents.executeJavaScript('document.activeElement.value')).toBe('a')
+})
+
 test("Chromium's own shortcuts do nothing, and editing keys work", async () => {
   const window = await open({}, 'field.html')
   await expect.poll(() => window.webContents.isFocused()).toBe(true)

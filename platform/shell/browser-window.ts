@@ -104,9 +104,10 @@ export class BrowserWindow extends AdjustableWindow {
   }
 
   #follow(contents: WebContents): void {
-    contents.once('dom-ready', () => {
-      // A window that was focused before its first load doesn't pass the focus on to the page.
-      if (this.isFocused()) contents.focus()
+    contents.once('dom-ready', async () => {
+      // A window that was focused before its first load doesn't pass the focus on to the page. The window manager may be
+      // too busy to have told us of that focus.
+      if ((await runtime().x.readFocus()) === this.desktopId) contents.focus()
     })
     contents.once('painted', () => this.emit('ready-to-show'))
     contents.once('destroyed', () => this.#end())

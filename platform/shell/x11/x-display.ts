@@ -167,6 +167,11 @@ export class XDisplay {
     this.setProperty(window, name, type, values)
   }
 
+  /** Returns the window that has the keyboard focus. */
+  async readFocus(): Promise<number> {
+    return (await ask<{ focus: number }>((answer) => this.client.GetInputFocus(answer))).focus
+  }
+
   async hasCompositor(): Promise<boolean> {
     const selection = this.atom('_NET_WM_CM_S0')
     return (await ask<number>((answer) => this.client.GetSelectionOwner(selection, answer))) !== 0
