@@ -7,6 +7,7 @@ import { isRunning, runtime, startRuntime } from '../engine/runtime.ts'
 import { screen } from '../screen/screen.ts'
 import { clipboard } from '../system/clipboard.ts'
 import { notifyDesktop } from '../system/notify-desktop.ts'
+import { watchConsole } from '../system/power-monitor.ts'
 import { connectPowerSaveBlocker } from '../system/power-save-blocker.ts'
 import { withoutOpenFiles } from '../system/without-open-files.ts'
 import { connectTray } from '../tray/tray-area.ts'
@@ -161,6 +162,7 @@ class App extends EventEmitter {
     ])
     keepPopupsOnTop(x)
     followCompositor(x)
+    watchConsole(x)
     followSoundDevices(engine.process.pid!)
     openSpareWindow()
     engine.once('refused', ({ message }) => {
