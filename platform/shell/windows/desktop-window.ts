@@ -249,6 +249,8 @@ export class DesktopWindow extends EventEmitter {
     if (now.width === before.width && now.height === before.height) return
     this.#tell('resize', 'resized')
     this.fitEdges()
+    // Under xfwm4, what the window has gained takes no clicks until the input shape changes.
+    for (const isOn of [true, this.settings.isClickThrough]) this.#window?.setClickThrough(isOn)
   }
 
   #tell(step: 'move' | 'resize', end: 'moved' | 'resized'): void {
