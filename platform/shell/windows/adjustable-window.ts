@@ -94,7 +94,7 @@ export class AdjustableWindow extends DesktopWindow {
   /** Set the level "screen-saver" before the window is shown, or never. */
   setAlwaysOnTop(isOnTop: boolean, level: WindowLevel = 'floating'): void {
     this.settings.level = !isOnTop ? 'normal' : level === 'normal' ? 'floating' : level
-    this.change((window) => window.setState('_NET_WM_STATE_ABOVE', isOnTop))
+    this.change((window) => window.setOnTop(isOnTop))
   }
 
   moveTop(): void {

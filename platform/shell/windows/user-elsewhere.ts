@@ -17,6 +17,8 @@ let lastOwn = 0
 /** Until when the user expects a window of ours: without end after a start and while they use one. */
 let expectedUntil = Infinity
 
+export const activeWindow = () => active
+
 const isOtherProgram = (id: number) => (id ? !ownWindows.has(id) : isInWaylandSession())
 
 /** Whether the user has turned to another program. It then keeps the keyboard, whatever window of ours comes up. */
