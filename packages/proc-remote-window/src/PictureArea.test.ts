@@ -17,3 +17,18 @@ test('the return of a pointer that a teammate has borrowed is no move of its use
   await picture.trigger('mousemove', { screenX: 30, screenY: 21 })
   expect(moves()).toBe(2)
 })
+
+test('a drag counts from the picture as it was at the press, although it resizes what that shows', async () => {
+  const send = vi.fn()
+  const picture = mount(PictureArea, { props: { mode: WindowMode.CONTROL, send }, attachTo: document.body })
+  const size = vi.spyOn(picture.element, 'getBoundingClientRect')
+  const positionAt = async (event: string, x: number, width: number) => {
+    size.mockReturnValue(new DOMRect(0, 0, width, 100))
+    await picture.trigger(event, { clientX: x, screenX: x })
+    return (send.mock.lastCall![1] as { position: { x: number } }).position.x
+  }
+  expect(await positionAt('mousedown', 100, 400)).toBe(0.25)
+  expect(await positionAt('mousemove', 200, 800)).toBe(0.5)
+  expect(await positionAt('mouseup', 200, 800)).toBe(0.5)
+  expect(await positionAt('mousemove', 400, 800)).toBe(0.5)
+})

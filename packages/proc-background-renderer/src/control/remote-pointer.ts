@@ -26,6 +26,11 @@ export class RemotePointer {
     this.#injection = injection
   }
 
+  /** Where the member has dragged something so far, if a button is down. */
+  get drag(): InputTarget | undefined {
+    return this.#heldButtons.size > 0 ? this.#lastTarget : undefined
+  }
+
   press(target: InputTarget, click: Click): void {
     this.release(undefined, click) // The last release can have been lost with a connection.
     this.#heldButtons.add(click.button)
@@ -50,8 +55,8 @@ export class RemotePointer {
     )
   }
 
-  turnWheel({ wid, x, y, pictureSize, display }: InputTarget, deltas: Point): void {
-    const [dx, dy] = [deltas.x * pictureSize.width, deltas.y * pictureSize.height]
+  turnWheel({ wid, x, y, picture, display }: InputTarget, deltas: Point): void {
+    const [dx, dy] = [deltas.x * picture.width, deltas.y * picture.height]
     warnIfFails(
       wid === undefined
         ? this.#injection.sendMouseWheel(this.#jid, x, y, dx, dy, display)
