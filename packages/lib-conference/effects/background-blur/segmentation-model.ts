@@ -29,9 +29,10 @@ export class SegmentationModel {
       onMask(data)
       data.close()
     })
-    this.#worker.addEventListener('error', ({ message }) => {
-      // A model that can't work at all fails several times a second.
-      if (!this.#isFailing) console.error('Background blur error', message)
+    this.#worker.addEventListener('error', (event) => {
+      // A model that can't work at all fails several times a second. The page would log each of these errors.
+      event.preventDefault()
+      if (!this.#isFailing) console.error('Background blur error', event.message)
       this.#isFailing = true
       this.#isBusy = false
       onMask(new ImageData(1, 1)) // An empty mask: everything is blurred until a frame succeeds.
