@@ -12,7 +12,8 @@ const sampleRate = 16_000
 /** Removes noise from a microphone. Until the worklet has loaded, the signal passes through unchanged. */
 export class NoiseSuppressionModule implements NoiseSuppression {
   readonly #metrics = tolvaneClient()
-  readonly #context = new AudioContext({ sampleRate })
+  // Chromium suspends a context whose speakers fail, and nobody would hear the user any more. So this one has none.
+  readonly #context = new AudioContext({ sampleRate, sinkId: { type: 'none' } } as AudioContextOptions)
   #denoiser: WebAssembly.Module | undefined
   #isLoading = false
   #nodes: AudioNode[] = []
