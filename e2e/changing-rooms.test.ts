@@ -3,6 +3,7 @@ import { LocalStorageKey } from '@orvelle/lib-ipc/preferences/local-storage-key.
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { countObjects, withHeapSnapshots } from './fixtures/heap-snapshots.ts'
+import { shownWindow, xdotool } from './fixtures/meeting/desktop.ts'
 import { expectBackInMainMenu, expectInRecord } from './fixtures/meeting/expectations.ts'
 import type { Member } from './fixtures/meeting/member.ts'
 import { sharedTeam } from './fixtures/meeting/shared-team.ts'
@@ -139,6 +140,7 @@ test('a call that is declined leaves a session as it was, and a call link leads 
   await ann.person.do(
     async ({ user, uid }) => {
       await services.cloud.answerFriendRequest(user, uid, 'accepted')
+      await services.mainMenu.updateLocalAppSettings({ isSharingAOT: true })
     },
     { user: ann.user, uid: bob.user.uid },
   )
@@ -146,6 +148,9 @@ test('a call that is declined leaves a session as it was, and a call link leads 
   await ann.chooseInTray(garden)
   await expectIn(ann, garden)
 
+  // The session window stays on top, and would cover the call.
+  const window = await shownWindow(ann, 'Orvelle')
+  await xdotool(ann, 'windowmove', window, 0, 0, 'windowsize', window, 1600, 900)
   await bob.openLink(`orvelle://call/${ann.user.uid}`)
   await ann.input.click(ann.mainMenu.getByRole('button', { name: 'Decline' }))
   await expectIn(ann, garden)

@@ -3,6 +3,7 @@ import { nativeTheme } from '@orvelle/shell/electron.ts'
 import { servePictureChooser } from '../../services/serve-picture-chooser.ts'
 import type { WindowPlan } from './window-plan.ts'
 import {
+  aboveSessionWindow,
   after,
   clickable,
   clickThrough,
@@ -60,7 +61,8 @@ export const dialogKinds: Record<DialogKind, WindowPlan> = {
 }
 
 function dialog(page: string, { showAfterMs, ...settings }: DialogSettings): WindowPlan {
-  const showing = [clickThrough, fadedIn, onTopIfAsked, focused, after(doubleClickMs, clickable, focused)]
+  const stacking = settings.alwaysOnTop ? onTopIfAsked : aboveSessionWindow
+  const showing = [clickThrough, fadedIn, stacking, focused, after(doubleClickMs, clickable, focused)]
   return {
     page,
     options: ['bounds', 'zoom', 'queryParams'],
