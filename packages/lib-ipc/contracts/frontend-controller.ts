@@ -19,6 +19,8 @@ export const frontendController = service('frontend-controller', {
   /** Resolves when the session has been left, or at once without one. */
   leaveActiveSession: call<() => Promise<void>>(),
   closeSharingWindow: call<() => Promise<void>>(),
+  /** Whether the window with that id has closed to make room for another dialog. */
+  wasDialogReplaced: call<(windowId: number) => Promise<boolean>>(),
   closeDialog: call<() => Promise<void>>(),
   /** Closes a dialog that is still being created as well. */
   closeDialogs: call<() => Promise<void>>(),

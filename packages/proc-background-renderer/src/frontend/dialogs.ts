@@ -28,6 +28,7 @@ export class Dialogs {
   readonly #followMainMenu: () => Promise<void>
   #current?: Dialog
   #opening?: { kind: DialogKind; dialog: Promise<Dialog> }
+  #replacedId?: number
 
   constructor(screenBounds: ScreenBounds, followMainMenu: () => Promise<void>) {
     this.#screenBounds = screenBounds
@@ -51,6 +52,10 @@ export class Dialogs {
   /** The open dialog, if it is of that kind. */
   find(kind: DialogKind): Dialog | undefined {
     return this.#current?.kind === kind ? this.#current : undefined
+  }
+
+  wasDialogReplaced(windowId: number): boolean {
+    return this.#replacedId === windowId
   }
 
   /** While a dialog is being created, a request for the same kind gets that dialog, and any other waits for it. */
@@ -91,7 +96,10 @@ export class Dialogs {
     }
     const ids = await creation.createWindow(kind, { bounds: centred(zoomedSize, workArea), zoom, queryParams })
     registry.add(kind, ids.wcId)
-    const closed = whenClosed(ids.bwId).then(() => this.#forget(dialog))
+    const closed = whenClosed(ids.bwId).then(() => {
+      if (this.#opening) this.#replacedId = ids.bwId
+      return this.#forget(dialog)
+    })
     const dialog: Dialog = { kind, ids, closed }
     this.#current = dialog
     return dialog

@@ -104,6 +104,20 @@ test.each([
   expect(await Promise.all(both)).toEqual([expected, expected])
 })
 
+test('an invite dialog has made room for the settings, but not for a dialog that waits until it is closed', async () => {
+  const { dialogs, dialogRequests } = frontend
+  const first = await dialogRequests.openEmailInviteDialog()
+  await dialogRequests.openUserSettingsDialog('support')
+  expect(dialogs.wasDialogReplaced(first)).toBe(true)
+
+  const second = await dialogRequests.openEmailInviteDialog()
+  const next = dialogRequests.openFeedbackDialog(true)
+  await new Promise((resolve) => setTimeout(resolve)) // By now it waits.
+  await dialogs.closeDialog()
+  await next
+  expect(dialogs.wasDialogReplaced(second)).toBe(false)
+})
+
 test('there is one tutorial window at most, and none once it was closed', async () => {
   await frontend.tutorial.openOnboardingGame()
   const second = await frontend.tutorial.openOnboardingGame()
