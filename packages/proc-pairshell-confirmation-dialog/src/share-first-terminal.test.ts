@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { shareFirstTerminal } from './share-first-terminal.ts'
 
 const session = { isEnabled: false, isStuck: false, sharedWith: [] as boolean[] }
+let isShown = true
 
 vi.mock('@orvelle/lib-ipc/contracts/frontend-controller.ts', () => ({
   frontendControllerClient: () => ({ closeDialog: async () => {} }),
@@ -12,11 +13,18 @@ vi.mock('@orvelle/lib-ipc/contracts/gallery.ts', () => ({
   galleryClient: () => ({
     remoteControlEnabled: Promise.resolve(session.isEnabled),
     async toggleRemoteControl() {
+      expect(isShown).toBe(false)
       await new Promise((resolve) => setTimeout(resolve))
       if (!session.isStuck) session.isEnabled = !session.isEnabled
     },
     createPairshell: async () => void session.sharedWith.push(session.isEnabled),
   }),
+}))
+vi.mock('@orvelle/lib-ipc/contracts/reflexive-window-client.ts', () => ({
+  ReflexiveWindowClient: class {
+    hide = async () => void (isShown = false)
+    showInactive = async () => void (isShown = true)
+  },
 }))
 
 test.each([
@@ -31,9 +39,9 @@ test.each([
   expect(localStorage.getItem(LocalStorageKey.DATE_OF_FIRST_SHARED_PAIRSHELL)).toMatch(/^\d{4}-.*Z$/)
 })
 
-test('nothing is shared, and no consent remembered, when remote control stays on against the choice', async () => {
+test('when remote control stays on against the choice, nothing is shared, and the dialog comes back', async () => {
   localStorage.clear()
   Object.assign(session, { isEnabled: true, isStuck: true, sharedWith: [] })
   await expect(shareFirstTerminal(false)).rejects.toThrow('as chosen')
-  expect([session.sharedWith, localStorage.length]).toEqual([[], 0])
+  expect([session.sharedWith, localStorage.length, isShown]).toEqual([[], 0, true])
 })
