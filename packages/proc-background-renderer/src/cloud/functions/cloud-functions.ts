@@ -1,4 +1,5 @@
 import type { UserProfile } from '@orvelle/lib-ipc/contracts/types/accounts.ts'
+import { unreachable } from '@orvelle/lib-ipc/helpers/unreachable.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import { ORVELLE_VERSION } from '@orvelle/lib-ipc/process/build-environment.ts'
 import { firebaseProjectId, functionsOrigin } from '../firebase-app.ts'
@@ -56,8 +57,7 @@ export async function callCloudFunction(name: CloudFunction, options: CallOption
   try {
     return await fetch(address, { method, headers, body, signal })
   } catch (cause) {
-    // Error boxes show this message, and the browser's own means little to a user.
-    throw new Error("We're unable to reach the Orvelle server. Please try again.", { cause })
+    throw unreachable(cause)
   }
 }
 
