@@ -54,6 +54,7 @@ test('a created file is never overwritten, is read-only, and is found by its ful
   await folder.remove(created!)
   await folder.remove(created!)
   expect(await folder.read('room/a')).toBeUndefined()
+  await expect(folder.open('room/a')).rejects.toThrow('ENOENT')
 })
 
 test.each([
