@@ -43,8 +43,8 @@ prepare="
 
 start='
   set -eu
-  mkdir orvelle
-  cd orvelle
+  mkdir "My Projects"
+  cd "My Projects"
   tar xf /orvelle.tar
   echo "$(id -un), Node.js $(node --version), npm $(npm --version)"
   npm start > >(tee start.log) 2>&1 &
