@@ -52,7 +52,7 @@ export class Releases {
         Orvelle runs on Linux and needs Chromium. <a href="/releases/${file}" download>Download the installer</a> and
         run it in a terminal:
       </p>
-      <p><code>sh ~/Downloads/${file}</code></p>
+      <p><code>sh ~/*/${file}</code></p>
       <p class="small">
         If Chromium blocks the file as unverified, open its entry in the list of downloads to keep it.
       </p>`
