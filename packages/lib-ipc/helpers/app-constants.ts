@@ -45,6 +45,8 @@ export const SHARE_BOX_KIND = 'Screen region to share'
 export const REMOTE_CONTROL_NOTIFICATION = 'remote-control-notification'
 /** The channel on which a page is notified that the user wants to close its window. */
 export const CLOSE_REQUESTED = 'close-requested'
+/** The channel on which a page is notified that its window has come up. */
+export const WINDOW_SHOWN = 'window-shown'
 /** The query parameter that says who started a transcription: "user" or "auto". */
 export const STARTED_BY = 'started-by'
 

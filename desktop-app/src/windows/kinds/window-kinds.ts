@@ -27,6 +27,7 @@ import {
   shapedAsFrame,
   shown,
   shownInactive,
+  tellingWhenShown,
   tracked,
   trackedAtScaledSize,
   zoomed,
@@ -72,7 +73,7 @@ export const windowKinds: Record<WindowKind, WindowPlan> = {
       maximizable: false,
       webPreferences: unthrottled,
     }),
-    beforeLoad: [focusedWhenShown],
+    beforeLoad: [focusedWhenShown, tellingWhenShown],
     afterLoad: [zoomed, tracked(), closeLeftToPage],
   },
   /** The tutorial. */
