@@ -423,6 +423,36 @@ test('a click on a part of the window that no monitor shows is dropped, and the 
   expect(told).toEqual(['bob dropped'])
 })
 
+test('a click on a shared display is dropped if the user brings another window there while it waits', async () => {
+  const input = await openInput()
+  await openWindow(100, 100)
+  const { id, heard } = await openWindow(800, 100)
+  await typeLetter()
+  const click = input.pressButton('bob', { x: 150, y: 150 }, 1)
+  await sleep(300)
+  user('windowmove', String(id), '100', '100', 'windowraise', String(id))
+  await click
+  expect(await input.pressKey('bob', { window: id, key: 'b', modifiers: [] })).toBe(false)
+  expect(heard).toEqual(['key'])
+})
+
+test('a double click that has waited presses nothing in the dialog that it opens, and the next key gets through', async () => {
+  const input = await openInput()
+  const dialog = await openWindow(500, 500)
+  const onClick = () => void user('windowmove', String(dialog.id), '100', '100', 'windowraise', String(dialog.id))
+  const { id } = await openWindow(100, 100, { onClick })
+  x.setNumbers(dialog.id, 'WM_TRANSIENT_FOR', 'WINDOW', [id])
+  await openWindow(800, 100)
+  await typeLetter()
+  const place = { x: 150, y: 150 }
+  const click = () => Promise.all([input.pressButton('bob', place, 1), input.releaseButton('bob', place, 1)])
+  const first = click()
+  await sleep(200)
+  await Promise.all([first, click()])
+  expect(await input.pressKey('bob', { window: id, key: 'b', modifiers: [] })).toBe(true)
+  expect(dialog.heard).toEqual([])
+})
+
 test("a member's shortcuts have no effect in Orvelle's own windows, where they would switch the user's devices", async () => {
   const input = await openInput()
   const { id: window, heard } = await openWindow(100, 100)
