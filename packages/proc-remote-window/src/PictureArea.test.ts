@@ -31,4 +31,7 @@ test('a drag counts from the picture as it was at the press, although it resizes
   expect(await positionAt('mousemove', 200, 800)).toBe(0.5)
   expect(await positionAt('mouseup', 200, 800)).toBe(0.5)
   expect(await positionAt('mousemove', 400, 800)).toBe(0.5)
+
+  await positionAt('mousedown', 400, 800) // Its release on another workspace is told to nobody.
+  expect(await positionAt('mousedown', 100, 400)).toBe(0.25)
 })
