@@ -31,6 +31,17 @@ test("a guest's window follows the host's terminal and back, but not over the wh
   expect(window.bounds.width).toBe(766)
 })
 
+test('a window that was in full screen while the terminal grew comes back at its scale', async () => {
+  const { window, fit } = openWindow()
+  const before = window.bounds
+  const fullScreen = (window.bounds = { x: 0, y: 0, width: 1366, height: 768 })
+  await fit({ width: 900, height: 450 })
+  expect(window.bounds).toBe(fullScreen)
+  window.bounds = before
+  await fit({ width: 900, height: 450 })
+  expect(window.bounds.width).toBe(916)
+})
+
 test('a busy window manager does not change the scale of the terminal', async () => {
   const { window, fit } = openWindow()
   let wanted = window.bounds
