@@ -38,6 +38,20 @@ test('an unusable camera is reported and closed, and a leave closes the one in u
   expect(library.tracks.map(({ isLive }) => isLive)).toEqual([false, false])
 })
 
+test('a camera that hangs is given up with a notice, and closed if it opens after all', async () => {
+  const failed = vi.fn()
+  camera.events.on('camera-failed', failed)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  library.opening = promise
+  const opened = camera.toggleLocalVideo(true)
+  await vi.advanceTimersByTimeAsync(30_000)
+  await opened
+  expect(failed).toHaveBeenCalledOnce()
+  resolve()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(states()).toEqual([['cam', false, false]])
+})
+
 test.each([
   ['there is another one', 'other'],
   ['it works again', 'cam'],
