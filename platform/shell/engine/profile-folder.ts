@@ -11,7 +11,7 @@ const largestScriptBytes = 64 * 1024
 export const longestCloseMs = 15_000
 
 /** The home folder as Chromium sees it: a snap has its own. */
-export function homeOf(program = ''): string {
+export function homeOf(program?: string): string {
   return isSnap(program) ? path.join(homedir(), 'snap/chromium/current') : homedir()
 }
 
@@ -23,7 +23,7 @@ export function profileFolder(program: string, userData: string): string {
 }
 
 /** A snap's command is a link to the program `snap`. Ubuntu's `chromium-browser` is a script that runs that command. */
-function isSnap(program: string): boolean {
+export function isSnap(program = ''): boolean {
   if (!existsSync(program)) return false
   if (path.basename(realpathSync(program)) === 'snap') return true
   return statSync(program).size < largestScriptBytes && readFileSync(program, 'utf8').includes('/snap/bin/chromium')
