@@ -43,7 +43,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Set from the request to map the window until it is on the screen, with what was asked of it in that time. */
   #appearing: { restack?: () => unknown; isWaitingForUser?: boolean } | undefined
   /** Set while the window is kept invisible until it is painted, with the opacity that it gets then. */
-  #unpainted: { opacity: number } | undefined
+  #unpainted: { opacity: number; takesClicks?: boolean } | undefined
   #isClickThrough = false
 
   constructor(x: XDisplay, id: number) {
@@ -142,7 +142,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
 
   /** Nobody aims at a window that they don't see yet. */
   #passClicks(): void {
-    this.#shapes.setClickThrough(this.#isClickThrough || this.#unpainted !== undefined)
+    const isUnseen = this.#unpainted !== undefined && !this.#unpainted.takesClicks
+    this.#shapes.setClickThrough(this.#isClickThrough || isUnseen)
   }
 
   renewInputShape(): void {
@@ -264,13 +265,21 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   }
 
   #onAppeared(): void {
-    // A window manager may follow changes of the input shape without reading the one that a new window has.
-    this.#shapes.applyInputShape()
+    void this.#confirmInputShape()
     // KWin and mutter flash the task bar for a window that appears without the focus.
     this.setState('_NET_WM_STATE_DEMANDS_ATTENTION', this.#appearing?.isWaitingForUser === true)
     this.#appearing?.restack?.()
     this.#appearing = undefined
     if (this.#unpainted) void this.#showPainted(this.#unpainted)
+  }
+
+  /** A window manager may follow changes of the input shape without reading the one that a new window has. */
+  async #confirmInputShape(): Promise<void> {
+    const supported = await this.#x.numbers(this.#x.root, '_NET_SUPPORTED')
+    // i3, which has no levels, would give the keyboard to a window that takes the pointer again.
+    const isFocusedByPointer = !supported.includes(this.#x.atom('_NET_WM_STATE_ABOVE'))
+    if (this.#unpainted) this.#unpainted.takesClicks = isFocusedByPointer
+    this.#passClicks()
   }
 
   async #showPainted(unpainted: { opacity: number }): Promise<void> {
