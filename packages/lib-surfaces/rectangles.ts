@@ -1,4 +1,4 @@
-import type { Bounds, Point } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
+import type { Bounds, Point, Size } from '@orvelle/lib-ipc/contracts/types/geometry.ts'
 import type { WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 
 export interface SizeLimits {
@@ -27,6 +27,10 @@ export function pictureOf(window: WindowData): Bounds {
 export function toWindowRecord({ x, y, width, height }: Bounds): Pick<WindowData, 'x' | 'y' | 'w' | 'h'> {
   return { x, y, w: width, h: height }
 }
+
+/** Rounded, because the sides of a window are whole pixels. */
+export const isSameSize = (a: Size, b: Size) =>
+  Math.round(a.width) === Math.round(b.width) && Math.round(a.height) === Math.round(b.height)
 
 /** The rectangles may share edges. */
 export function rectContainsRect(outer: Bounds, inner: Bounds): boolean {

@@ -42,7 +42,10 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   #isWanted = false
   /** Set from the request to map the window until it is on the screen, with what was asked of it in that time. */
   #appearing: { restack?: () => unknown; isWaitingForUser?: boolean } | undefined
-  /** Set while the window is kept invisible until it is painted, with the opacity that it gets then. */
+  /**
+   * Set while the window is kept invisible until it is painted, with the opacity that it gets then. Meanwhile, it lets
+   * clicks through unless `takesClicks` is set, as on i3.
+   */
   #unpainted: { opacity: number; takesClicks?: boolean } | undefined
   #isClickThrough = false
 
