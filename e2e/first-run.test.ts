@@ -50,16 +50,17 @@ async function signOut({ input, mainMenu }: Desk): Promise<void> {
   await input.click(byId(mainMenu, PROFILE_MENU_OPEN_SIGN_OUT_BUTTON_ID))
 }
 
-test('a new user signs up, gets a first room, and finds it again after signing in and after a restart', async () => {
+test.each(desktops)('on %s, a new user signs up, gets a first room, and finds it again later', async (desktop) => {
   expectErrors(
     'Error fetching login method',
     'Failed to look up the sign-in method',
     'EMAIL_VERIFICATION_FAILED',
     'net::ERR_FAILED',
   )
+  const place = await openDesktop(desktop)
   const office = await openOffice()
   const address = addressOf('Ann')
-  let ann = await office.newDesk('Ann', { args: ['--use-fake-device-for-media-stream'] })
+  let ann = await office.newDesk('Ann', { ...place, args: ['--use-fake-device-for-media-stream'] })
   const { input, mainMenu } = ann
 
   // Without the cloud each step says so and keeps what was typed. A weak password is refused.
@@ -76,6 +77,7 @@ test('a new user signs up, gets a first room, and finds it again after signing i
     await dialog.getByText(unreachable).waitFor()
     await byId(mainMenu, CONTINUE_WITH_EMAIL_ID).waitFor()
   })
+  await expect.poll(() => input.xdotool('getactivewindow', 'getwindowname')).toBe(await dialog.title())
   await input.click(dialog.getByRole('button', { name: 'Sign up' }))
   await closed(dialog)
 
