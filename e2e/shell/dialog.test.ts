@@ -81,7 +81,7 @@ test('a box that belongs to no window opens on the monitor with the mouse pointe
   await expect.poll(() => screen.getCursorScreenPoint()).toEqual({ x: 1500, y: 800 })
 
   await opening(() => void dialog.showMessageBox({ message: 'Leave the room?' }))
-  expect(await inOwnPages('screenX + outerWidth / 2')).toContain(1200)
+  await expect.poll(() => inOwnPages('screenX + outerWidth / 2')).toContain(1200)
   await hands.press('Enter')
 })
 
