@@ -48,6 +48,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
    */
   #unpainted: { opacity: number; takesClicks?: boolean } | undefined
   #isClickThrough = false
+  #isTransparent = false
 
   constructor(x: XDisplay, id: number) {
     super()
@@ -68,6 +69,7 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Sets everything that a window manager reads when the window is mapped. */
   introduce(settings: WindowSettings): void {
     const x = this.#x
+    this.#isTransparent = settings.isTransparent
     this.#keep('_NET_WM_PID', { type: 'CARDINAL', value: [process.pid] })
     this.#keep('WM_CLASS', { type: 'STRING', value: windowClass })
     this.setIcon(settings.overlayIcon)
@@ -146,7 +148,8 @@ export class XWindow extends EventEmitter<{ appeared: []; bounds: [Rectangle]; s
   /** Nobody aims at a window that they don't see yet. */
   #passClicks(): void {
     const isUnseen = this.#unpainted !== undefined && !this.#unpainted.takesClicks
-    this.#shapes.setClickThrough(this.#isClickThrough || isUnseen)
+    const isOverlay = this.#isClickThrough && this.#isTransparent // A dialog isn't transparent, and soon takes clicks.
+    this.#shapes.setClickThrough(this.#isClickThrough || isUnseen, isOverlay)
   }
 
   renewInputShape(): void {
