@@ -11,7 +11,7 @@ import { startGnomeSession } from '../fixtures/gnome-session.ts'
 
 const session = await startGnomeSession()
 afterAll(session.stop)
-// As in the application. The shell knows Xwayland by its devices, too, but those come a moment after its start.
+// The application has this variable. The shell also knows Xwayland by its devices, but they come after its start.
 process.env.WAYLAND_DISPLAY = session.env.WAYLAND_DISPLAY
 const x = await XDisplay.open(session.env.DISPLAY)
 

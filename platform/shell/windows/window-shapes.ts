@@ -76,7 +76,7 @@ export class WindowShapes {
 
   /** A Wayland compositor applies a new input shape only once the window's picture changes, so we report a change. */
   async #reportDamage(): Promise<void> {
-    await windowManagerCaughtUp(this.#x) // It must have read the shape by then.
+    await windowManagerCaughtUp(this.#x) // The compositor must have read the shape by then.
     const { client, extensions } = this.#x
     const region = client.AllocID()
     extensions.fixes.CreateRegion(region, [pixel])
