@@ -41,7 +41,8 @@ afterEach(async () => {
 })
 
 async function hostTerminal() {
-  const listWindows = async () => [...desktop.windows.keys()].map((id) => makeWindow(id * 10))
+  const listed = { visible: true }
+  const listWindows = async () => [...desktop.windows.keys()].map((id) => makeWindow(id * 10, listed))
   const main = { invoke: listWindows } as unknown as IpcRenderer
   const reader = new WindowReader(main, { addTiming: () => {} })
   const shares = new LocalShares(reader)
@@ -72,6 +73,7 @@ async function hostTerminal() {
   const wid = desktop.find('pair-shell').id * 10
   const uid = `me:terminal:${wid}`
   return {
+    listed,
     terminals,
     shares,
     sharing,
@@ -170,6 +172,16 @@ test('a terminal that the window list loses once more is shared all the same', a
   const { terminals, shares, sharing } = await hostTerminal()
   sharing.startSharingWindow.mockImplementationOnce(async () => {})
   await Promise.all([terminals.createPairshell(), pass(1000)])
+  expect(shares.entries).toHaveLength(2)
+})
+
+test('a terminal is shared only when it is painted', async () => {
+  const { listed, terminals, shares } = await hostTerminal()
+  listed.visible = false
+  await Promise.all([terminals.createPairshell(), pass(1000)])
+  expect(shares.entries).toHaveLength(1)
+  listed.visible = true
+  await pass(1000)
   expect(shares.entries).toHaveLength(2)
 })
 
