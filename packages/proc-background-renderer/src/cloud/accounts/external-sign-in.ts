@@ -88,11 +88,11 @@ function signInWith(creds: NonNullable<LoginToken['creds']>, secret?: string) {
   if (creds.type !== 'creds' || !creds.value.idToken) {
     return signInWithCustomToken(auth, [creds.value as string, secret].filter(Boolean).join('.'))
   }
-  const { providerId, signInMethod } = creds.value
+  const { providerId, signInMethod, rawNonce } = creds.value
   const details = { providerId, signInMethod }
   logger.info('signInWithExternalAuthProvider: Received auth details. Continuing sign-in.', details)
   const provider = new OAuthProvider(providerId)
   provider.addScope('profile')
   provider.addScope('email')
-  return signInWithCredential(auth, provider.credential({ ...creds.value, rawNonce: secret }))
+  return signInWithCredential(auth, provider.credential({ ...creds.value, rawNonce: secret ?? rawNonce }))
 }
