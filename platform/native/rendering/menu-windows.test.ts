@@ -88,6 +88,8 @@ test('menus follow the window that they belong to, stay on the screen, and tell 
   expect(besideIt!.shown.y - shown!.shown.y).toBeCloseTo(1)
   await menus.show([below])
   await expect.poll(async () => (await menuBounds())!.y + place.height).toBe((await hostNow()).frame.y)
+  showPicture() // The menus have just asked where the window is when it moves and they change.
+  for (let answer = 0; answer < 3; answer++) await settled(x)
   user(`windowmove --sync ${host!.id} 300 0`)
   await menus.show([{ ...below, y: -1 }])
   await expect.poll(async () => (await menuBounds())!.y).toBe((await hostNow()).bounds.y + barHeight)

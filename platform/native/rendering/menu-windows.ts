@@ -151,9 +151,11 @@ export class MenuWindows {
     await (this.#nextPlacing ??= this.#placing.add(async () => {
       await settled(this.#x) // Each move of a window causes several events.
       this.#nextPlacing = undefined
+      const menus = this.#menus
       const answers = [describeWindow(this.#x, this.#host.window), readDisplays(this.#x)] as const
       const [host, displays] = await Promise.all(answers).catch(() => [])
-      if (host) this.#placeOver(host, displays)
+      // Menus that have changed meanwhile wait for the next placing: this one may not know where the host is now.
+      if (host && menus === this.#menus) this.#placeOver(host, displays)
     }))
   }
 
