@@ -51,6 +51,23 @@ test('asks the background process to close once, whichever side is first', async
   expect(real.close).toHaveBeenCalledOnce()
 })
 
+test('a socket that is closed while it connects neither opens nor gets messages', async () => {
+  real = new RealSocket()
+  const socket = new ProxiedWebSocket('wss://calls.example/xmpp')
+  const events: string[] = []
+  for (const name of ['open', 'message', 'close']) socket.addEventListener(name, () => events.push(name))
+  socket.send('first')
+  await expect.poll(() => real.open).toHaveBeenCalled()
+  socket.close()
+  real.emit('open', ProxiedWebSocket.OPEN) // This was already on its way.
+  real.emit('message', ProxiedWebSocket.OPEN, { data: 'hello', origin: '' })
+  real.emit('close', ProxiedWebSocket.CLOSED, { code: 1000, reason: '', wasClean: true })
+  await expect.poll(() => events).toContain('close')
+  expect(events).toEqual(['close'])
+  expect(real.sent).toEqual([])
+  expect(real.close).toHaveBeenCalledOnce()
+})
+
 test('emits error and close when the real socket cannot be created', async () => {
   real = new RealSocket()
   real.open.mockRejectedValue(new SyntaxError('bad address'))

@@ -105,7 +105,9 @@ export class ProxiedWebSocket extends EventTarget {
     this.onerror?.(event)
   }
 
+  /** After `close`, a WebSocket neither opens nor gets messages, and its user may already have let go of it. */
   #onOpen(readyState: number): void {
+    if (this.#isClosing) return
     this.#readyState = readyState
     for (const message of this.#queue.splice(0)) void this.#transmit(message)
     const event = new Event('open')
@@ -114,6 +116,7 @@ export class ProxiedWebSocket extends EventTarget {
   }
 
   #onMessage(readyState: number, message: { data: unknown; origin: string }): void {
+    if (this.#isClosing) return
     this.#readyState = readyState
     const event = new MessageEvent('message', message)
     this.dispatchEvent(event)
