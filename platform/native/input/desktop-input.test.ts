@@ -1236,6 +1236,63 @@ test('what a member types waits for the user, but not beyond their leaving', asy
   expect(await own.hasFocus()).toBe(true)
 })
 
+/** Opens three windows, and lets members type there while the clock stands still. */
+async function openForTyping() {
+  const input = await openInput()
+  const typed: string[] = []
+  const open = async (name: string, left: number) => {
+    const { id } = await openWindow(left, 100, { onKey: () => typed.push(name) })
+    return (member: string, isStillWanted?: () => boolean) =>
+      input.pressKey(member, { window: id, key: 'b', modifiers: [] }, isStillWanted)
+  }
+  const windows = [await open('first', 100), await open('second', 500), await open('third', 900)] as const
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now)
+  const expectTyped = async (...expected: string[]) => {
+    clock.mockRestore()
+    await expect.poll(() => typed).toEqual(expected)
+  }
+  return { windows, pass: (ms: number) => (now += ms), expectTyped }
+}
+
+test('members who type in two windows take turns, which end even if two members go on typing in one of them', async () => {
+  const { windows, pass, expectTyped } = await openForTyping()
+  const [typeInFirst, typeInSecond] = windows
+  const typed = typeInFirst('bob')
+  const waiting = typeInSecond('mal')
+  await typed
+  for (const member of ['eve', 'bob', 'eve']) {
+    pass(150)
+    await typeInFirst(member)
+  }
+  pass(150)
+  await waiting
+  await expectTyped('first', 'first', 'first', 'first', 'second')
+})
+
+test('of the members who wait for a turn, whoever has typed longest ago comes first', async () => {
+  const { windows, pass, expectTyped } = await openForTyping()
+  const [typeInFirst, typeInSecond, typeInThird] = windows
+  await typeInSecond('eve')
+  pass(1000)
+  await typeInFirst('bob')
+  pass(1000)
+  await typeInThird('mal')
+  const waiting = [typeInFirst('bob'), typeInSecond('eve')]
+  pass(310)
+  await waiting[1]
+  pass(1000)
+  await waiting[0]
+  await expectTyped('second', 'first', 'third', 'second', 'first')
+})
+
+test("a member's copy or paste doesn't wait for another member who types elsewhere", async () => {
+  const { windows } = await openForTyping()
+  const [typeInFirst, typeInSecond] = windows
+  await typeInFirst('bob')
+  expect(await typeInSecond('eve', () => true)).toBe(true)
+})
+
 test('after the user has typed, a member goes on in the dialog in which they were', async () => {
   const input = await openInput()
   const shared = await openWindow(100, 100)
