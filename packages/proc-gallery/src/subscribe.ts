@@ -23,6 +23,7 @@ export function subscribeStores(scope: Scope): void {
 function subscribeToConference(scope: Scope): void {
   const { contact, streams, statistics, speakers, microphone, camera, transcription } = voice()
   const [members, devices] = [useMembers(), useDevices()]
+  scope.on(contact.events, 'silence', (isSilent) => (useQuality().isSilent = isSilent))
   scope.on(contact.events, 'lost-for-long', devices.onTurnedOff)
   scope.on(contact.events, 'back-after-long', () => {
     devices.onTurnedOff()

@@ -3,7 +3,11 @@ import { defineStore } from 'pinia'
 import { voice } from '../clients.ts'
 
 export const useQuality = defineStore('quality', {
-  state: () => ({ callQualityDescriptor: null as CallQualityDescriptor | null }),
+  state: () => ({
+    callQualityDescriptor: null as CallQualityDescriptor | null,
+    /** Whether others are in the call, but nothing gets through. */
+    isSilent: false,
+  }),
 
   getters: {
     isCallQualityBad: ({ callQualityDescriptor }) => callQualityDescriptor?.overall.level === 'bad',
