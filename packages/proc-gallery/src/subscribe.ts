@@ -87,4 +87,8 @@ function subscribeToMembers(scope: Scope): void {
   const [members, tutorial] = [useMembers(), useTutorial()]
   scope.add(watch(() => members.localUser.screenShareEnabled, tutorial.checkWholeDisplayShared))
   scope.add(watch(() => members.firstRemoteUserJoined, tutorial.maybeNotifyTicTacToeRemoteUserJoined))
+  const tellOfRefusal = (isRefused: boolean) => {
+    if (isRefused) useNotice().show("The desktop doesn't let others control your screen.")
+  }
+  scope.add(watch(() => useSharing().isControlRefused, tellOfRefusal))
 }

@@ -15,6 +15,8 @@ export interface WindowSharingDialogUpdate {
 export interface SharedWindowEntry {
   wid: number
   type: SurfaceType
+  /** Set for a display that the desktop shows, but lets nobody control. */
+  isViewOnly?: boolean
 }
 
 /** Native window ids. */

@@ -4,7 +4,7 @@ import type { SharedDisplay } from '@orvelle/lib-ipc/contracts/types/displays.ts
 import type { SharedWindowEntry, SharingSpec } from '@orvelle/lib-ipc/contracts/types/sharing.ts'
 import { SurfaceType, type WindowData } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
-import { type FilteredWindows, nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
+import { type FilteredWindows, isViewOnly, nothingShared } from '@orvelle/lib-surfaces/filtered-windows.ts'
 import { filterWindows } from './filter-windows.ts'
 import type { WindowReader } from './window-reader.ts'
 
@@ -47,7 +47,10 @@ export class LocalShares extends DelegatingEventEmitter<LocalSharesEvents> {
   }
 
   get entries(): SharedWindowEntry[] {
-    if (this.#display) return [{ wid: this.#display.displayId, type: SurfaceType.DISPLAY }]
+    const sharedDisplay = this.#display
+    if (sharedDisplay) {
+      return [{ wid: sharedDisplay.displayId, type: SurfaceType.DISPLAY, isViewOnly: isViewOnly({ sharedDisplay }) }]
+    }
     const typeOf = (wid: number) => this.allLocalWindows.find(({ id }) => id === wid)?.surfaceType ?? SurfaceType.WINDOW
     return [...this.#windowIds].map((wid) => ({ wid, type: typeOf(wid) }))
   }

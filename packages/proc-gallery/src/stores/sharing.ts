@@ -27,6 +27,9 @@ export const useSharing = defineStore('sharing', {
   getters: {
     sharingEntireDesktop: () => useMembers().localUser.screenShareEnabled === 'all',
     numLocalWindowsShared: ({ localShares }) => localShares.length,
+    /** Whether the user lets the others control a display, but the desktop doesn't. */
+    isControlRefused: ({ localShares, remoteControlEnabled }) =>
+      remoteControlEnabled && localShares.some(({ isViewOnly }) => isViewOnly),
     numPairshellsShared: ({ localShares }) => localShares.filter(({ type }) => type === SurfaceType.TERMINAL).length,
   },
 
