@@ -16,7 +16,12 @@ export class Files {
 
   async isFileTransferAvailable(): Promise<boolean> {
     const conference = this.#room.joined?.conference
-    return conference?.isJoined() === true && conference.getConnectionState() === 'connected'
+    if (!conference?.isJoined() || conference.getConnectionState() !== 'connected') return false
+    // In a call of two, that is the link between them. But the files go through the server, by a channel that stays open
+    // for long after the server has gone. The media's link to the server fails soon, unless UDP has never got through.
+    const { rtc, jvbJingleSession: link } = conference
+    const isServerLost = link?.wasConnected === true && link.peerconnection.getConnectionState() !== 'connected'
+    return rtc?._channel?.isOpen() === true && !isServerLost
   }
 
   async sendFileTransferMetadata(to: string, metadata: FileTransferMetadata): Promise<void> {
