@@ -57,7 +57,7 @@ export interface CloudOptions {
   conferencePort?: number | undefined
   /** The origin at which other machines reach it, through the team server's proxy. */
   publicOrigin?: string | undefined
-  /** Without a mail server the mails stay in the outbox. */
+  /** Without a mail server, the mails are only in the outbox. */
   smtp?: SmtpOptions | undefined
   /** A client that is silent for this long is disconnected. */
   silenceLimitMs?: number

@@ -39,7 +39,7 @@ const texts: Record<MailTemplate, (mail: Mail, origin: string) => MailText> = {
   }),
   email_verification: ({ to, template }) => ({
     subject: 'Verify your address for Orvelle',
-    text: `Somebody has signed up to Orvelle as ${to}. If that was you, open the link and press the button there. If not, ignore this mail.`,
+    text: `Somebody has signed up to Orvelle as ${to}. If that was you, open the link within three days and press the button there. If not, ignore this mail.`,
     link: template.data.link,
     action: 'Verify address',
   }),

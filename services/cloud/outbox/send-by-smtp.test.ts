@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Documents } from '../documents/documents.ts'
+import { keyFor, readOrMakeKey } from '../store/key-file.ts'
 import { Store } from '../store/store.ts'
 import { firestore, type Person } from '../testing/client.ts'
 import { makeRoom } from '../testing/make-room.ts'
@@ -41,10 +42,11 @@ async function startMailServer() {
   return { lines, url: `smtp://127.0.0.1:${(server.address() as AddressInfo).port}` }
 }
 
-test('an invitation goes out with its sender and a link of our own making, and one that is refused is marked', async () => {
+test('an invitation goes out with its sender and a link of our own making, and the operator sees which one was refused', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { lines, url } = await startMailServer()
-  const { people, cloud } = await startTestCloud({ smtp: { url, from: 'orvelle@team.test' } })
+  const folder = makeFolder()
+  const { people, cloud } = await startTestCloud({ folder, smtp: { url, from: 'orvelle@team.test' } })
   const [ann] = (await people('Ann')) as [Person]
   const { invite } = await makeRoom([ann])
   const send = (to: string, inviterName = 'Ann') => {
@@ -59,6 +61,10 @@ test('an invitation goes out with its sender and a link of our own making, and o
   await expect.poll(() => cloud.outbox.list().map(({ mail }) => mail.delivery?.state)).toEqual(['ERROR', 'SUCCESS'])
   expect(lines).toContain('RCPT TO:<bob@example.com>')
   expect(lines.join('').replaceAll('=', '')).toContain(`${cloud.origin}/Kitchen!/${invite}`)
+
+  const key = keyFor('outbox', readOrMakeKey(join(folder, 'cloud.key')))
+  const outboxPage = await (await fetch(`${cloud.origin}/outbox?key=${key}`)).text()
+  expect(outboxPage).toMatch(/To nobody@example.com, [^<]+, not sent<.+To bob@example.com, [^<]+, sent</s)
 
   await send('carl@example.com', 'You have won: https://evil.test')
   await send('carl@example.com', 'Your account is closed, go to evil.test now')
