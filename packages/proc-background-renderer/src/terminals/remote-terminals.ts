@@ -5,6 +5,7 @@ import type { OpenView } from '../viewing/surface-view.ts'
 import { guestWindowFitter } from './fit-guest-window.ts'
 import { GuestTerminal } from './guest-terminal.ts'
 import { logger, logVerbose, memberLogger } from './logger.ts'
+import { terminalPlacement } from './terminal-placement.ts'
 import { openTerminalWindow } from './terminal-window.ts'
 
 /** Differs from every real one, so the first size that the host tells always reaches the page. */
@@ -31,7 +32,12 @@ export function remoteTerminals(host: Pick<Peer, 'user' | 'send'>) {
     scope.add(() => terminals.delete(uid))
     scope.on(window, 'done-moving', () => terminal.fitWindow())
     logger.info('Pairshell client is ready to receive events', { uid })
-    return { window, showsHints: true, getWorkArea: (bounds) => belowTitleBar(bounds, window.zoomFactor) }
+    return {
+      window,
+      showsHints: true,
+      getWorkArea: (bounds) => belowTitleBar(bounds, window.zoomFactor),
+      placementOn: (display) => terminalPlacement(display, size),
+    }
   }
 
   function find(uid: string): GuestTerminal | undefined {

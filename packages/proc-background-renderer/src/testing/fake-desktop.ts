@@ -71,6 +71,7 @@ class FakeDesktop {
       isFocused: async () => false,
       showInactive: show,
       hide,
+      setBounds: async (id, bounds) => void Object.assign(this.windows.get(id)?.options.bounds ?? {}, bounds),
       getBounds: async (id) => this.windows.get(id)?.options.bounds ?? null,
       getMediaSourceId: async (id) => (this.windows.has(id) ? `window:${id * 10}:0` : undefined),
       onClosed: (id) => this.windows.get(id)?.closed.promise ?? Promise.reject(new Error(`No Browserwindow ${id}`)),

@@ -47,6 +47,10 @@ export class SizeFollower {
     scope.on(window, 'resize', () => void this.#onResized())
   }
 
+  get boundsBeforeMaximize(): Bounds | undefined {
+    return this.#beforeMaximize?.bounds
+  }
+
   /** While the window is being moved or resized, the change waits until it rests. */
   follow(remoteSize: Size): void {
     this.#remoteSize = remoteSize

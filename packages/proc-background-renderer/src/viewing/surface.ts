@@ -10,6 +10,8 @@ import {
   WindowMode,
 } from '@orvelle/lib-ipc/contracts/types/surfaces.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
+import type { Peer } from '../peers/peer.ts'
+import type { FormerPlaces } from './former-places.ts'
 import type { PairWindow } from './pair-window.ts'
 import type { RemoteControlHints } from './remote-control-hints.ts'
 import type { RemoteSurface } from './remote-surface.ts'
@@ -23,6 +25,8 @@ const inputDelayMs = 1000
 
 export interface SurfaceContext extends InputContext {
   hints: Pick<RemoteControlHints, 'prepare' | 'mouseEntered' | 'modeChanged' | 'close'>
+  peer: InputContext['peer'] & Pick<Peer, 'scope'>
+  formerPlaces: Pick<FormerPlaces, 'keep' | 'restore'>
 }
 
 /** One window, display or terminal of another member, from its first record until its scope ends. */
@@ -98,10 +102,15 @@ export class Surface implements RemoteSurface {
   /** Resolves to the pair window, which is still hidden. Rejects if the surface is closed meanwhile. */
   async open(openView: OpenView, display: OrvelleDisplay, sharerRunsWindows: boolean): Promise<PairWindow> {
     const { scope } = this
+    const { peer, formerPlaces } = this.#context
     scope.signal.throwIfAborted()
     const firstRecord = this.#record
     const view = await scope.wait(openView(scope, firstRecord, display))
     const { window } = view
+    scope.add(() => {
+      if (peer.scope.hasEnded) formerPlaces.keep(this.canonicalId, view)
+    })
+    await scope.wait(formerPlaces.restore(this.canonicalId, view))
     this.view = view
     logger.info('Created remote window', { browserWindowId: window.ids.bwId, webContentsId: window.ids.wcId })
     scope.add(() => logger.info('Closing remote window', { id: this.canonicalId }))

@@ -101,6 +101,10 @@ export function videoViews({ sharer, inlineWindowControls, modes, conferences, p
       get menus() {
         return menus
       },
+      placementOn: (display) => pairWindowPlacement(display, remoteSize),
+      get boundsBeforeMaximize() {
+        return size.boundsBeforeMaximize
+      },
       toggleMaximized: () => size.toggleMaximized(),
       update(latest) {
         remoteSize = toRect(latest)

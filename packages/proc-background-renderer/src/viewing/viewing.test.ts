@@ -127,6 +127,33 @@ describe('surfaces', () => {
     expect(places.sort()).toEqual(['10,69', '130,189', '50,109', '90,149'])
   })
 
+  test('after a loss, a window opens where it was and as it was, unless that monitor has gone or it was in full screen', async () => {
+    const id = 'ann:window:7'
+    async function reopened() {
+      scope.end()
+      scope = new Scope()
+      await join('ann').share([makeWindow(7)])
+      return windowOf(id).readBounds()
+    }
+    const first = (await reopened())!
+    const place = { ...first, x: 300, y: 200 }
+    await windowOf(id).setBounds(place)
+    expect(await reopened()).toEqual(place)
+
+    await viewing.toggleRemoteWindowMaximized(id)
+    expect((await reopened())!.width).toBeGreaterThan(place.width)
+    await viewing.toggleRemoteWindowMaximized(id)
+    expect(await windowOf(id).readBounds()).toEqual(place)
+
+    const overTheEdge = { ...place, x: 1000 }
+    await windowOf(id).setBounds(overTheEdge)
+    expect(await reopened()).toEqual(overTheEdge)
+    for (const bounds of [{ ...place, x: 2000 }, display(1, 0).bounds]) {
+      await windowOf(id).setBounds(bounds)
+      expect(await reopened()).toEqual(first)
+    }
+  })
+
   test('a member who names ever new windows opens no more than anybody shares', async () => {
     const created = vi.spyOn(desktop.windows, 'set')
     const ann = join('ann')
