@@ -123,7 +123,9 @@ test('a session window that crashes takes its session along, also at any point o
   await chat.page.getByText(/^voice-\d\d\.webm$/).waitFor({ state: 'attached' })
   await Promise.all([expectPerceived(bob, []), expectInRecord(team, ['Bob'])])
 
-  // The user's own work goes on in the terminal, until they leave a call.
+  // The user's own work goes on in the terminal, until they leave a call or agree to end it.
+  await ann.mainMenu.getByRole('button', { name: 'Close' }).click()
+  await ann.input.dismiss('A terminal is still open')
   await terminal.type('echo $((6 * 7)) is the answer\n')
   await expect.poll(() => terminal.text()).toContain('\n42 is the answer')
   await expect.poll(() => ann.input.shownWindows()).toContain('The call has ended')

@@ -48,7 +48,7 @@ test('the tray lists rooms by their exact names and marks the display in use', (
   expect(labels(menu).slice(0, 3)).toEqual(['Join Recent Orvelle', '—', 'Create New Orvelle'])
   expect(labels(submenu(menu, 'Join Recent Orvelle'))).toEqual(['R&&D', 'Lobby'])
   expect(labels(submenu(menu, 'Display'))).toEqual(['Display 1 - 1920x1080 ', 'Display 2 - 2560x1440 (current)'])
-  expect(trayMenu(inSession).at(-1)).toMatchObject({ role: 'quit', enabled: false })
+  expect(trayMenu(inSession).at(-1)).toMatchObject({ label: 'Quit Orvelle', enabled: false })
 })
 
 test('a change of rooms rebuilds the menu outside a session, a change of displays any signed-in menu', () => {

@@ -5,12 +5,13 @@ import { sessionApiClient } from '@orvelle/lib-ipc/contracts/session-api.ts'
 import { settingsClient } from '@orvelle/lib-ipc/contracts/settings.ts'
 import type { OrvelleRecord } from '@orvelle/lib-ipc/contracts/types/rooms.ts'
 import { platform } from '@orvelle/lib-ipc/process/platform.ts'
+import { askToQuit } from '../ask-to-quit.ts'
 import { displayItems } from './display-items.ts'
 import { leaveSession } from './leave-session.ts'
 import type { MenuFacts } from './menu-facts.ts'
 import { menuItem, type MenuTemplate, separator } from './menu-item.ts'
 
-const quitItem = { label: 'Quit Orvelle', role: 'quit' } as const
+const quitItem = menuItem('Quit Orvelle', askToQuit)
 const helpItem = menuItem('Get Help', () => frontendControllerClient().openUserSettingsDialog('support'))
 const settingsItem = menuItem('User Settings', () => frontendControllerClient().openUserSettingsDialog('general'))
 

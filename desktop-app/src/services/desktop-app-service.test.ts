@@ -7,23 +7,23 @@ const { calls, shell } = vi.hoisted(() => {
     (name: string) =>
     (...options: unknown[]) =>
       void calls.push([name, ...options])
-  const paths = { getPath: () => '', getName: () => '' }
-  const app = { on: () => {}, ...paths, relaunch: note('relaunch'), quit: note('quit'), exit: note('exit') }
+  const others = { on: () => {}, once: () => {}, getPath: () => '', getName: () => '' }
+  const app = { ...others, relaunch: note('relaunch'), quit: note('quit'), exit: note('exit') }
   return { calls, shell: { app, session: { defaultSession: { flushStorageData: note('flush') } } } }
 })
 vi.mock('@orvelle/shell/electron.ts', () => shell)
 
 beforeEach(() => void (calls.length = 0))
 
-test("the pages' data is flushed before the application exits", () => {
+test("the pages' data is flushed before the application exits", async () => {
   const service = new DesktopAppService()
-  service.quit()
-  service.quit(true)
+  await service.quit()
+  await service.quit(true)
   expect(calls).toEqual([['flush'], ['quit'], ['flush'], ['exit', 0]])
 })
 
-test('a restart does not follow the old link again', () => {
+test('a restart does not follow the old link again', async () => {
   vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', 'main.ts', '--orvelle-debug=gallery', 'ov://invite/1'])
-  new DesktopAppService().quitAndRelaunch()
-  expect(calls).toEqual([['relaunch', { args: ['main.ts', '--orvelle-debug=gallery'] }], ['flush'], ['quit']])
+  await new DesktopAppService().quitAndRelaunch()
+  expect(calls).toEqual([['flush'], ['relaunch', { args: ['main.ts', '--orvelle-debug=gallery'] }], ['quit']])
 })

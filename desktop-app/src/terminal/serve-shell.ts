@@ -1,15 +1,21 @@
 import type { Send, ShellEvents, ShellRequests } from '@orvelle/lib-ipc/contracts/terminal-channels.ts'
 import { rootLogger } from '@orvelle/lib-ipc/logging/logger.ts'
 import type { Shell } from '@orvelle/pty/shell.ts'
+import type { BrowserWindow } from '@orvelle/shell/electron.ts'
 import type { WindowStep } from '../windows/kinds/window-steps.ts'
 
 const logger = rootLogger.namespace('pairshell')
+const hostWindows = new Set<BrowserWindow>()
+
+/** A window that is being closed is hidden at once, and its shell ends soon. */
+export const isTerminalOpen = () => [...hostWindows].some((window) => window.isVisible())
 
 /** Lets the page of a host's terminal window run one shell, which ends with the page. */
 export const serveShell: WindowStep = async ({ handle, window, options }) => {
   if (!options.runsShell) return
   // Most runs of the application need neither the native module nor the emulator.
   const pty = await import('@orvelle/pty/shell.ts')
+  hostWindows.add(window)
   const { webContents } = window
   let shell: Shell | undefined
 
@@ -43,5 +49,8 @@ export const serveShell: WindowStep = async ({ handle, window, options }) => {
     shell.resize(request.size)
     shell.takeSnapshot((data) => send('shell-snapshot', { ...request, data }))
   })
-  void handle.whenClosed().then(() => shell?.hangUp())
+  void handle.whenClosed().then(() => {
+    hostWindows.delete(window)
+    shell?.hangUp()
+  })
 }

@@ -18,7 +18,7 @@ beforeEach(() => void (client = { check: vi.fn().mockResolvedValue(release), dow
 type Facts = Partial<UpdaterConfig> & {
   version?: string
   isPackaged?: boolean
-  restart?: () => void
+  restart?: () => Promise<boolean>
   keepThisVersion?: () => void
 }
 
@@ -27,7 +27,7 @@ const nothing = () => {}
 function updater({
   version = '8.11.14',
   isPackaged = true,
-  restart = nothing,
+  restart = async () => true,
   keepThisVersion = nothing,
   ...config
 }: Facts = {}) {
@@ -88,7 +88,7 @@ test('a caller that joins a running download gets the remaining progress once', 
 })
 
 test('only a finished download can be installed', async () => {
-  const restart = vi.fn()
+  const restart = vi.fn(async () => true)
   const updates = updater({ restart })
   client.download.mockImplementation(
     (_release, _listener, signal: AbortSignal) =>
@@ -98,12 +98,12 @@ test('only a finished download can be installed', async () => {
   const canceled = updates.downloadReportingProgress(null)
   updates.cancelDownload()
   expect(await canceled).toBeNull()
-  updates.installUpdate()
+  await updates.installUpdate()
   expect(restart).not.toHaveBeenCalled()
 
   client.download.mockResolvedValue('/installer')
   expect(await updates.downloadUpdateIfAvailable()).toMatchObject({ version: '8.12.0' })
-  updates.installUpdate()
+  await updates.installUpdate()
   expect(restart).toHaveBeenCalledOnce()
 })
 

@@ -5,7 +5,7 @@ import { registerProxy } from '@orvelle/lib-ipc/rpc/register-proxy.ts'
 import { installation } from '@orvelle/lib-ipc/settings/installation.ts'
 import { keepThisVersion } from '@orvelle/shell/app/installed-version.ts'
 import { app } from '@orvelle/shell/electron.ts'
-import { relaunchAfterEnd } from '../relaunch.ts'
+import { askToRestart } from '../ask-to-quit.ts'
 import { AppUpdater } from './app-updater.ts'
 import { UpdateClient } from './update-client.ts'
 import { readUpdaterConfig } from './updater-config.ts'
@@ -18,10 +18,6 @@ export function startUpdater(): void {
     publisherKey: installation().settings.updatePublisherKey,
     folder: path.join(app.getPath('userData'), 'update'),
   })
-  const restart = () => {
-    relaunchAfterEnd()
-    app.quit()
-  }
-  const application = { version: ORVELLE_VERSION, isPackaged: app.isPackaged, restart, keepThisVersion }
-  registerProxy(appUpdater, new AppUpdater(config, client, application))
+  const version = { version: ORVELLE_VERSION, isPackaged: app.isPackaged }
+  registerProxy(appUpdater, new AppUpdater(config, client, { ...version, restart: askToRestart, keepThisVersion }))
 }

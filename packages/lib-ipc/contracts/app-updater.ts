@@ -7,7 +7,8 @@ export const appUpdater = service('app-updater', {
   /** Reports its progress on the channel `eventName` to the calling window. */
   downloadReportingProgress:
     call<(target: { eventName: string; webcontentsId: number } | null) => Promise<AppUpdate | null>>(),
-  installUpdate: call<() => Promise<void>>(),
+  /** Resolves to whether the application restarts. The user can refuse to lose what runs in a terminal. */
+  installUpdate: call<() => Promise<boolean>>(),
   /** Whether this version is too old to run, and whether it may be updated. */
   needsUpdate: call<() => Promise<{ needsUpdate: boolean; updateAllowed: boolean }>>(),
   /** The release notes of a version, as Markdown. */

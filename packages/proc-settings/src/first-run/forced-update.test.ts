@@ -7,7 +7,11 @@ afterEach(() => void vi.useRealTimers())
 
 async function open(managedUrl?: string) {
   const downloads: { progress: (percent: number) => void; end: (isDownloaded: boolean) => void }[] = []
-  const steps = { installUpdate: vi.fn(), openExternal: vi.fn(), goOnUnlessForced: vi.fn(async () => false) }
+  const steps = {
+    installUpdate: vi.fn(async () => false),
+    openExternal: vi.fn(),
+    goOnUnlessForced: vi.fn(async () => false),
+  }
   const view = startForcedUpdate(new Scope(), {
     ...steps,
     managedUpdateUrl: () => Promise.resolve(managedUrl),
@@ -36,6 +40,11 @@ test('shows the progress once asked, offers a failed download again, and install
   expect(installUpdate).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(2000)
   expect(installUpdate).toHaveBeenCalledOnce()
+  // The user has refused.
+  installUpdate.mockResolvedValue(true)
+  expect(await labelAfter(update, 300)).toBe('Restarting...')
+  expect(await labelAfter(() => {}, 3000)).toBe('Restarting...')
+  expect(installUpdate).toHaveBeenCalledTimes(2)
 })
 
 test('a failed download is tried again only while the update is required', async () => {

@@ -50,11 +50,14 @@ export function startForcedUpdate(scope: Scope, steps: UpdateSteps) {
     if (download === 'none' && !(await steps.goOnUnlessForced())) await checkAndDownload()
   }
 
-  const stopPolling = scope.every(pollIntervalMs, () => {
+  async function restart() {
+    if (!(await steps.installUpdate())) state.value = 'offer-update'
+  }
+
+  scope.every(pollIntervalMs, () => {
     if (state.value !== 'show-progress' || download !== 'done') return
-    stopPolling()
     state.value = 'restarting'
-    scope.after(installDelayMs, () => void steps.installUpdate())
+    scope.after(installDelayMs, restart)
   })
   void checkAndDownload()
 

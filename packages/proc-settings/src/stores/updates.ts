@@ -43,9 +43,7 @@ export const useUpdates = defineStore('updates', {
       return update
     },
 
-    async installUpdate() {
-      await updater.installUpdate()
-    },
+    installUpdate: () => updater.installUpdate(),
 
     /** Whether this version is too old to run; the window then says so. */
     async didForcedUpdateOccur(): Promise<boolean> {
