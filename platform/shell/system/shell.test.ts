@@ -45,8 +45,9 @@ test('an address without a program, or none at all, is refused', async () => {
 
 test('an address of the system settings opens the page of the desktop in use, if its program is installed', async () => {
   vi.stubEnv('XDG_CURRENT_DESKTOP', 'ubuntu:GNOME')
-  vi.stubEnv('PATH', '/bin')
+  vi.stubEnv('PATH', '/nowhere')
   expect(shell.hasSettingsPage('ms-settings:mousetouchpad')).toBe(false)
+  vi.stubEnv('PATH', '/bin')
   const folder = pretendProgram('gnome-control-center', writesArguments)
 
   expect(shell.hasSettingsPage('ms-settings:mousetouchpad')).toBe(true)
