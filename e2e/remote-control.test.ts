@@ -178,7 +178,7 @@ test('a viewer types in a terminal under any layout, and edits, copies and paste
   await expect
     .poll(async () => (await editor.moveTo(undo[0] + Math.random() / 100, undo[1]), isHighlighted()))
     .toBe(true)
-  await editor.click(...undo)
+  await xdotool(bob, 'click', 1) // A menu that is larger than its window has one of its own.
   await expect.poll(findMenu).toBeUndefined()
   await expect.poll(saved, { interval: 500 }).not.toBe('new')
   await leave()
