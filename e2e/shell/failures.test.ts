@@ -94,9 +94,7 @@ test('what a page has just stored outlasts a quit, however slow the browser and 
 test("after a power cut Chromium doesn't tell the user that its files were cut off", async () => {
   const profile = path.join(folder, 'engine/Default')
   await mkdir(profile, { recursive: true })
-  await writeFile(path.join(profile, 'Preferences'), '{"extensions":')
-  start()
-  const { shownWindows } = inputOn(screen.display)
-  await expect.poll(shownWindows).toContain('Orvelle')
-  expect(await shownWindows()).toEqual(['Orvelle'])
+  await writeFile(path.join(profile, 'History'), 'SQLite format 3')
+  await start({}, 'text').engine() // By then, Chromium would have told.
+  await expect.poll(inputOn(screen.display).shownWindows).toEqual(['Plain'])
 })
