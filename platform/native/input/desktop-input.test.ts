@@ -511,6 +511,18 @@ test("a member's keys and clicks for a screen region stay in it, and out of Orve
   expect(inside.heard).toEqual(['key', 'key'])
 })
 
+test('in a screen region, a member stays in their window when another one types in a shared window there', async () => {
+  const frame = await openWindow(100, 100)
+  const input = await openInput((window) => window === frame.id)
+  const typeIn = (member: string, window: number) => input.pressKey(member, { window, key: 'a', modifiers: [] })
+  const bobs = await openWindow(100, 20)
+  await typeIn('bob', frame.id)
+  const eves = await openWindow(100, 180)
+  await typeIn('eve', eves.id)
+  await typeIn('bob', frame.id)
+  await expect.poll(() => [bobs.heard, eves.heard]).toEqual([['key', 'key'], ['key']])
+})
+
 test.for(['Xvfb keyboard', 'Virtual core XTEST keyboard'])(
   'who types at the same time as a member goes on in their own window, on the %s',
   async (keyboard) => {
