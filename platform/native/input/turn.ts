@@ -56,6 +56,7 @@ export async function findObstacle(act: Act, situation: Partial<Situation>): Pro
     if (ms <= 0) continue
     if (answer === drop) return { reason, delay: 'over' }
     if (answer === refuse) return { reason, delay: 'dropped' }
+    // This wait is short, and the hint would name the sharer, who isn't the cause.
     if (reason === 'another member is at work in another window') return { reason, retryMs: ms }
     const isAway = reason === 'the user is in a program without an X window'
     return { reason, retryMs: ms, delay: isAway ? 'away' : 'waiting' }
